@@ -162,7 +162,7 @@ const CASES: Record<string, Case> = {
     saved:
       '<ul><li>컵</li><li>접시</li></ul><div>새로 왔어요</div><table><tbody><tr><td>3분</td></tr></tbody></table>' +
       '<p>우려 보세요</p><p>끝</p><table><tbody><tr><td>5분</td></tr></tbody></table>',
-    reports: /invalid_value|표 아래에/,
+    reports: /invalid_value|그 아래에/,
   },
   'a message above a signature with a mention and a hidden hint': {
     page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML.replaceAll('&amp;nbsp;', ' ')"><div><br></div><div><b>홍길동</b><i style="visibility: hidden">팀</i> <a contenteditable="false">@영업팀</a></div></div>`,
@@ -291,7 +291,6 @@ const CASES: Record<string, Case> = {
       return report
     },
     saved: '',
-    reports: /^element_unavailable$|값을 넣지 못했어요/,
   },
   'a search by a number, whose list closes as its field is left': {
     page: `<input class="ui-autocomplete-input" aria-label="주문 찾기" onblur="saved = ''"

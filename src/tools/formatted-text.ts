@@ -131,13 +131,19 @@ const SELECT_CHANGE = `async function (text) {
     const box = node === this ? this : (node.closest ? node : node.parentElement).closest('li, table')
     return this.contains(box) ? box : null
   }
-  const box = words[0] === '\\n' && boxOf(from)
+  const pictures = 'img, video, iframe, hr'
+  const isAboveLast = start === before.length && [...this.querySelectorAll(pictures)].some((picture) => from[0].compareDocumentPosition(picture) & 4)
+  const box = words[0] === '\\n' && (boxOf(from) ?? (isAboveLast && this))
   const isApart = /\\n\\s*\\n\\s*$/.test(text.slice(0, text.lastIndexOf(words.trim())))
   if (box && (isApart || box.localName !== 'li')) {
     const next = places[start + 1]?.from
+    const last = this.lastElementChild
     if (next && !boxOf(next)) {
       from = next
       words = words.slice(1) + '\\n'
+    } else if (start === before.length && last && !last.innerText.trim() && !last.querySelector(pictures) && last.isContentEditable) {
+      from = [last, 0]
+      words = words.slice(1)
     } else if (box.localName !== 'li') {
       return refuse('표나 사진 바로 뒤에는 줄을 더할 수 없어요. 사용자가 그 아래에 빈 줄을 만들게 안내하세요.')
     } else words = '\\n' + words // In an empty entry, a line break ends the list.
