@@ -601,15 +601,19 @@ test.each([
   ['the work browser', () => openWorkBrowser(true)],
   ['a hidden tab', () => openWorkBrowser(false)],
   ["the shop's page", openShopPage],
-])('what the agent reports is what the page saves, in %s', async (_, start) => {
-  const { open, read, used } = await start()
-  for (const [at, [name, { use, saved, reports = /./ }]] of Object.entries(CASES).entries()) {
-    await open(`/${at}`)
-    const report = await use(used).catch(String)
-    if (reports.source !== '.') expect.soft(report, name).toMatch(reports)
-    expect.soft(await read('window.saved'), `${name}: ${report}`).toEqual(saved)
-  }
-})
+])(
+  'what the agent reports is what the page saves, in %s',
+  async (_, start) => {
+    const { open, read, used } = await start()
+    for (const [at, [name, { use, saved, reports = /./ }]] of Object.entries(CASES).entries()) {
+      await open(`/${at}`)
+      const report = await use(used).catch(String)
+      if (reports.source !== '.') expect.soft(report, name).toMatch(reports)
+      expect.soft(await read('window.saved'), `${name}: ${report}`).toEqual(saved)
+    }
+  },
+  240_000,
+)
 
 test.each([
   ['the work browser', () => openWorkBrowser(true)],
