@@ -120,23 +120,16 @@ const has = (node: AxNode, property: string, expected: unknown) =>
  * What has opened since the page was first listed, the latest first. Of tables only small ones count, as calendars are:
  * the rows of others are often drawn anew.
  */
-function findOpened(root: string, elements: AxNode[], places: ReadonlyMap<AxNode, string>, seen: SeenElements) {
-  const groups = new Map<string, AxNode[]>([[root, []]])
-  for (const element of elements) {
-    const place = places.get(element)!
-    const group = groups.get(place)
-    if (group) group.push(element)
-    else groups.set(place, [element])
-  }
-  const added = [...groups.keys()].filter((place) => !seen.has(place))
+function findOpened(root: string, places: ReadonlyMap<string, AxNode[]>, seen: SeenElements) {
+  const added = [...places.keys()].filter((place) => !seen.has(place))
   // Another document, or another page of the same one.
-  if (added.includes(root) || added.length > Math.max(groups.size, seen.size) / 2) seen.clear()
+  if (!seen.has(root) || added.length > Math.max(places.size, seen.size) / 2) seen.clear()
   const next = seen.size
-  for (const place of groups.keys()) if (!seen.has(place)) seen.set(place, next)
-  return [...groups]
+  for (const place of [root, ...places.keys()]) if (!seen.has(place)) seen.set(place, next)
+  return [...places]
     .filter(([place, { length }]) => seen.get(place)! > 0 && length <= MAX_CALENDAR)
     .sort(([one], [other]) => seen.get(other)! - seen.get(one)!)
-    .flatMap(([, group]) => group)
+    .flatMap(([, elements]) => elements)
 }
 
 /**
@@ -168,8 +161,8 @@ export function compactAxTree(
 
   /** 0: outside tables, 1: controls in tables, 2: their contents, 3: choices of closed lists, whose value is listed anyway. */
   const tiers = new Map<AxNode, number>()
-  /** The node id of an element's outermost table, or its own. */
-  const places = new Map<AxNode, string>()
+  /** By node id: each outermost table with what is listed of it, and each element outside tables. */
+  const places = new Map<string, AxNode[]>()
   /** Cells with a control in them. All that they hold is listed in their place. */
   const withControl = new Set<AxNode>()
   const isPassive = (node: AxNode) => PASSIVE_ROLES.has(axRole(node))
@@ -204,20 +197,21 @@ export function compactAxTree(
     if (isContent && !/[\p{L}\p{N}\p{Sc}%]/u.test(wholeText ? wholeName(node) : axName(node))) return
     if (!isPassive(node)) for (const cell of cells) withControl.add(cell)
     if (role !== 'option') lastRole = role
-    const tableTier = isPassive(node) ? 2 : 1
-    tiers.set(node, role === 'option' && lastRole === 'combobox' ? 3 : place === node ? 0 : tableTier)
-    places.set(node, place.nodeId)
+    else if (lastRole === 'combobox') return void tiers.set(node, 3)
+    tiers.set(node, place === node ? 0 : isPassive(node) ? 2 : 1)
+    const elements = places.get(place.nodeId) ?? []
+    elements.push(node)
+    places.set(place.nodeId, elements)
   }
 
   // Which cells are listed depends on the controls in them, and which texts on the names around them.
   for (const node of nodes) if (!isPassive(node)) list(node)
   for (const node of nodes) if (isPassive(node)) list(node)
   const candidates = [0, 1, 2, 3].flatMap((tier) => nodes.filter((node) => tiers.get(node) === tier))
-  const unfolded = candidates.filter((node) => tiers.get(node) !== 3)
-  const opened = seen && maxDepth === Infinity ? findOpened(nodes[0]?.nodeId ?? '', unfolded, places, seen) : []
+  const opened = seen && maxDepth === Infinity ? findOpened(nodes[0]?.nodeId ?? '', places, seen) : []
   // Beside a long list that has opened, the page's own menus must stay.
-  const ranked = new Set([...opened.slice(0, maxItems / 2), ...candidates.slice(0, maxItems)])
-  const kept = new Set([...ranked].slice(0, maxItems))
+  const kept = new Set(opened.slice(0, maxItems / 2))
+  for (const node of candidates) if (kept.size < maxItems) kept.add(node)
   const items = nodes
     .filter((node) => kept.has(node))
     .map((node, index) => ({
