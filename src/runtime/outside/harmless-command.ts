@@ -15,8 +15,8 @@ const isAgentFile = (name: string) => AGENT_FILES.test(name.replace(/[. ]+$/, ''
 export const isNote = (path: string, folder: string) =>
   isInsideReal(folder, path) && !relative(resolveReal(folder), resolveReal(path)).split(/[\\/]/).some(isAgentFile)
 
-/** What a shell would expand, run or write, and what isn't worth telling apart. */
-const SHELL_SIGNS = /[$`\\(){}<>[\]#!~]/
+/** What a shell would expand, run or write, and what isn't worth telling apart. zsh takes `=node` for that program. */
+const SHELL_SIGNS = /[$`\\(){}<>[\]#!~]|^=[^=]/
 /** PowerShell takes them for plain quotes. */
 const CURLY_QUOTES = /[‘’‚‛“”„]/
 
@@ -42,7 +42,7 @@ const PRINTERS: Record<string, RegExp | null> = {
   ls: null,
   nl: null,
   paste: null,
-  printf: null,
+  printf: /^v/,
   pwd: null,
   rg: /[fLz]/,
   sed: /[^nE]/,
@@ -59,7 +59,7 @@ const PRINTERS: Record<string, RegExp | null> = {
 const PRINTING = /^\d+(,\d+)?p$/
 /** Where `printf` expects a number, zsh calculates. That can also run commands and set variables. */
 const NUMBER = /%[-\d.]*[^-\d.%bs]/
-const FORMULA = /[$`=*?]|\+\+|--/
+const FORMULA = /[$`=]|\+\+|--/
 /** They also write, but only where their words say. */
 const WRITERS = ['>', 'cp', 'mkdir', 'mv', 'tee', 'touch', 'uniq']
 /**
@@ -68,9 +68,8 @@ const WRITERS = ['>', 'cp', 'mkdir', 'mv', 'tee', 'touch', 'uniq']
  */
 const LEADS_OUT = /[st]/i
 
-/** `.*` can also stand for the folder above, and the first word of `printf` for an option. */
-const mayExpand = (pattern: string, [program = '', first = '-']: string[]) =>
-  PRINTERS[program] === null && !/(^|\/)\.[^/]*[*?]/.test(pattern) && !(program === 'printf' && first.startsWith('-'))
+/** `.*` can also stand for the folder above. */
+const mayExpand = (pattern: string, program = '') => PRINTERS[program] === null && !/(^|\/)\.[^/]*[*?]/.test(pattern)
 
 /** Splits a line into commands and their words. Null: it holds more than plain words and quotes. */
 function wordsOf(text: string): string[][] | null {
@@ -95,7 +94,7 @@ function wordsOf(text: string): string[][] | null {
     if (quoted === undefined) continue
     const word = quoted.replace(/'([^']*)'|"([^"]*)"/g, '$1$2')
     const bare = quoted.replace(/'[^']*'|"[^"]*"/g, '')
-    if (SHELL_SIGNS.test(bare) || (/[*?]/.test(bare) && !mayExpand(word, command))) return null
+    if (SHELL_SIGNS.test(bare) || (/[*?]/.test(bare) && !mayExpand(word, command[0]))) return null
     command.push(word)
   }
   return commands
@@ -143,8 +142,6 @@ function isHarmlessCommand([program = '', ...values]: string[], place: string, f
   if (refused && options.some((option) => option.startsWith('--') || refused.test(option.slice(1)))) return false
   const rest = values.filter((value) => !isOption(value))
   if (program === 'sed' && !PRINTING.test(rest.shift() ?? '')) return false
-  // zsh takes `=node` for the program of that name.
-  if (isWriter && rest.some((word) => word.startsWith('='))) return false
   // PowerShell takes several files in one word, and shows its environment as a drive.
   if (rest.some((word) => /^\w{2,}:(?!\/\/)/.test(word))) return false
   const paths = rest.flatMap((word) => word.split(',')).map((path) => resolve(place, path))
