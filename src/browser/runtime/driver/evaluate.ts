@@ -11,8 +11,7 @@ import { report, reportReaction } from './results.js'
 
 const MAX_EVAL_BYTES = 65_536
 /** Code that clicks, submits or moves on. Code that only reads may read the list of a search, which would close. */
-const ACTS =
-  /\b(click|submit|requestSubmit|trigger|dispatchEvent)\(|\blocation(\.href)?\s*=[^=]|\b(location|history)\.\w+\(/
+const ACTS = /\b(click|submit|requestSubmit|trigger|dispatchEvent)\(|\b(location|history)(\.\w+)?\s*(\(|=[^=])/
 const LOST_CONTEXT = /Cannot find context|Execution context was destroyed|Inspected target navigated/i
 
 async function plainValue(
