@@ -91,9 +91,7 @@ export function createSendQueue(
     // What was meant for one turn goes out as one request: the last text may take back what the first one asks for.
     const next = queue.splice(0, queue.filter(({ wasSteer }) => wasSteer).length || 1)
     const last = next.at(-1)
-    if (!last) return
-    const texts = next.map(({ text }) => text)
-    startTurn(texts.join('\n\n'), last.content, next)
+    if (last) startTurn(next.map(({ text }) => text).join('\n\n'), last.content, next)
   }
 
   function enqueue(text: string, content: MessageContent) {
