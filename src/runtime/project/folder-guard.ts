@@ -21,15 +21,12 @@ export function createFolderGuard({
     isChanging,
   })
 
-  /** A commit also takes what lies in the folders of the project. */
-  function sharesFiles(other: string | null) {
-    const { path } = use()
-    return path && other && (isInside(path, other) || isInside(other, path))
-  }
-
   function neighbours() {
+    const { path } = use()
+    // A commit also takes what lies in the folders of the project.
+    const overlaps = (other: string | null) => path && other && (isInside(path, other) || isInside(other, path))
     const others = tasks.present().filter((other) => other !== runtime && !other.closed)
-    return others.flatMap((other) => other.features?.ade ?? []).filter((ade) => sharesFiles(ade.folderUse().path))
+    return others.flatMap((other) => other.features?.ade ?? []).filter((ade) => overlaps(ade.folderUse().path))
   }
 
   const reportFiles = () => task.sendToChat('agent.onFolderFiles')
