@@ -100,6 +100,9 @@ async function openChooser(action: ActionContext, element: PageElement) {
     if (!chooser) throw uncertain('file_chooser_missing')
     return chooser
   } catch (error) {
+    // Many file fields lie unseen over their text.
+    const over = hasCode(error, 'element_obscured') && (await findFileInput(command, sessionId))
+    if (over) return over
     throw command.isDispatched && hasCode(error, 'dialog_open') ? uncertain('dialog_open') : error
   } finally {
     stopListening()
@@ -118,14 +121,7 @@ export async function upload(action: ActionContext, ref: string, paths: string[]
   }
   const state = await actionState(command, element)
   if (state.file && state.disabled) throw refusal('element_disabled')
-  const chooser = state.file
-    ? undefined
-    : await openChooser(action, element).catch(async (error: unknown) => {
-        // Many file fields lie unseen over their text.
-        const over = hasCode(error, 'element_obscured') && (await findFileInput(command, element.sessionId))
-        if (!over) throw error
-        return over
-      })
+  const chooser = state.file ? undefined : await openChooser(action, element)
   if (files.length > 1 && !(chooser ?? state).multiple) throw refusal('too_many_files')
 
   const input = chooser
