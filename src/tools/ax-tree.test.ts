@@ -60,6 +60,7 @@ test('what has opened on a long page is cut last', () => {
     [many(1, 'message', 'button'), { message: 1 }],
     [[...menus, ...dialog], { menu: 98, dialog: 2 }],
     [[...menus, ...many(60, 'result', 'link')], { menu: 50, result: 50 }],
+    [[...menus, ...many(60, 'term', 'StaticText'), ...many(1, 'agree', 'button')], { menu: 50, term: 49, agree: 1 }],
     [[...many(200, 'other', 'link'), ...dialog], { other: 100 }],
   ]
   const seen = new Map<string, number>()

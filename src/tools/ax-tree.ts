@@ -117,8 +117,8 @@ const has = (node: AxNode, property: string, expected: unknown) =>
   node.properties?.some(({ name, value }) => name === property && value?.value === expected) ?? false
 
 /**
- * What has opened since the page was first listed, the latest first. Of tables only small ones count, as calendars are:
- * the rows of others are often drawn anew.
+ * What has opened since the page was first listed: the latest first, and controls before texts. Of tables only small ones
+ * count, as calendars are: the rows of others are often drawn anew.
  */
 function findOpened(root: string, places: ReadonlyMap<string, AxNode[]>, seen: SeenElements) {
   const added = [...places.keys()].filter((place) => !seen.has(place))
