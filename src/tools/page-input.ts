@@ -33,7 +33,10 @@ const HOLD_MS = 100
  */
 export interface TypedPage {
   filtered: Promise<unknown>
-  /** Many pages save by themselves a moment after the last letter or click. Awaited before another page loads. */
+  /**
+   * Many pages save by themselves a moment after the last letter or click, or after the field is left. Awaited before the
+   * page goes.
+   */
   saved?: Promise<unknown>
   /** The field that was filled in last hasn't been left yet. */
   isInField: boolean
@@ -82,6 +85,7 @@ export async function pressMouse(
  */
 export async function leaveField(page: TypedPage, evaluate: (expression: string) => unknown) {
   if (page.mayBeInField) {
+    if (page.isInField) page.saved = pause(SAVE_MS)
     page.isInField = false
     page.mayBeInField = false
     // Of the main document: this leaves fields in frames and in web components, too.

@@ -40,6 +40,7 @@ export function createFakeTab(page = new FakePage(), load: (url: string) => unkn
     },
     screenshot: async () => 'iVBORw0KGgo=',
     rest() {},
+    async untilSaved() {},
     cancel: () => void seen.cancels++,
     close: () => page.close(),
   }

@@ -139,7 +139,10 @@ export function createBrowserHost({
     const visible = keepTab(tab.id) && { visible: true }
     // A success, so that the agent continues instead of retrying.
     if (!run.user && !isOwned(tab)) return { tabId: tab.id, skipped: true, reason: 'not_owned', ...visible }
-    if (!run.user && tab.driver?.hasTyped()) return { tabId: tab.id, skipped: true, reason: 'in_use', ...visible }
+    const isInUse = () => !run.user && tab.driver?.hasTyped()
+    // Once it is taken off the screen, the page's timers slow down.
+    if (!run.user && !isInUse()) await tab.driver?.untilSaved()
+    if (isInUse()) return { tabId: tab.id, skipped: true, reason: 'in_use', ...visible }
     context.willChange()
     await tabs.remove(tab)
     return { tabId: tab.id, ...visible }

@@ -144,6 +144,8 @@ export interface TabDriver {
   screenshot(context: CommandContext): Promise<string>
   /** The agent's turn has ended. */
   rest(): void
+  /** Leaves the field that the agent has filled in, and gives the page time to save. */
+  untilSaved(): Promise<unknown>
   /** Stops loading and rejects all pending work of the tab at once. */
   cancel(): void
   close(): void | Promise<void>

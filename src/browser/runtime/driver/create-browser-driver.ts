@@ -27,6 +27,7 @@ export const createBrowserDriver: CreateBrowserDriver = (
   const page = createPageSession(webContents, { onChange, onPersonWrite, mayOpenPopup })
   const observe = createObserver()
   let isFilling = false
+  const untilSaved = () => leave(page).then(() => page.saved)
 
   async function run<Result>(
     context: CommandContext,
@@ -82,10 +83,10 @@ export const createBrowserDriver: CreateBrowserDriver = (
       if (!webContents.isDestroyed() && !webContents.isFocused()) void leave(page)
       stopRendering(page)
     },
+    untilSaved,
     cancel: page.cancel,
     async close() {
-      await leave(page)
-      await page.saved
+      await untilSaved()
       page.cancel()
       page.dispose()
       if (!webContents.isDestroyed()) webContents.close({ waitForBeforeUnload: false })

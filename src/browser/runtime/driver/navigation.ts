@@ -16,8 +16,9 @@ const LOAD_MS = 25_000
 /** Loads for the agent need the debugger from the start: it reports no dialog that was opened before it was attached. */
 async function prepare(command: PageCommand) {
   const { page, isUsers, signal } = command
+  const left = leave(page)
   const { saved } = page
-  await leave(page)
+  await left
   if (isUsers) {
     page.saved = undefined
     return
