@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { McpInputError } from '../src/tools/server/tool-results.js'
 import { openServer } from './support/open-shell.js'
@@ -86,7 +87,7 @@ it('leaves human-only controls, passwords, files and foreign links alone, by eve
 })
 
 it('fills every kind of field in a hidden view, and shows what the page then loads, masked', async () => {
-  const { view, screen, call, on, run } = await openPage()
+  const { view, screen, call, on, run, typeText } = await openPage()
   view.setVisible(false)
   const typed: [element: string, text: string, answer: string][] = [
     ['날짜', '2026-09-04', '"날짜"에 2026-09-04 값을 넣었어요.'],
@@ -146,6 +147,16 @@ it('fills every kind of field in a hidden view, and shows what the page then loa
   expect(await run(callout)).toBe('<b>여기</b>')
   await call('screen_press', { key: 'Escape' })
   expect(await run(callout)).toBeNull()
+
+  // The user begins to write while the page saves what the tool has typed.
+  view.setVisible(true)
+  await on('메모', 'screen_type', { text: '끝' })
+  const leaving = call('screen_navigate', { path: '/again' })
+  await pause(300)
+  await run('title.focus()')
+  await typeText('b')
+  expect(await leaving).toContain('이동하지 않았어요.')
+  expect(await run('title.value')).toContain('b')
 })
 
 it('answers with one sentence when the page changes or crashes under a call, and works again', async () => {

@@ -5,10 +5,10 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createFakeShell, type FakePage, FakeView, FakeWindow, isPrevented } from '../../test/support/fake-shell.js'
 import { createFakeTab, createGate } from '../../test/support/fake-tab.js'
 import type { Rectangle, ShellWindow } from '../shell/shell.js'
+import { watchPerson } from '../tools/person-use.js'
 import { browserContextPrefix, captureBrowserContext } from './browser-chat-context.js'
 import { type BrowserPanelOptions, createBrowserPanel } from './browser-panel.js'
 import { browserError } from './runtime/browser-error.js'
-import { watchPerson } from './runtime/driver/person-use.js'
 
 const [A, B] = ['https://a.test/', 'https://b.test/']
 const LOST = '참조 페이지의 연결이 바뀌었어요.'

@@ -2,7 +2,6 @@ import { guardDownloads } from '../../base/guard-downloads.js'
 import { SAFE_DIALOGS } from '../../base/safe-dialogs.js'
 import { withTimeout } from '../../base/with-timeout.js'
 import { guardLeaving } from '../../browser/leaving.js'
-import { watchPerson } from '../../browser/runtime/driver/person-use.js'
 import { themeColors } from '../../shared/theme.js'
 import {
   createLoginJourney,
@@ -14,6 +13,7 @@ import {
 } from '../../shared/web-rules.js'
 import type { PageEvent } from '../../shell/page-bridge.js'
 import { followLoad } from '../../tools/page-load.js'
+import { watchPerson } from '../../tools/person-use.js'
 import type { Services } from '../services.js'
 import { guardWebNavigation } from './navigation-guard.js'
 import { openNewWindowsOutside } from './new-windows.js'

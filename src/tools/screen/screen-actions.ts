@@ -14,6 +14,8 @@ import { createScreenView, type ScreenTarget, type ScreenViewOptions } from './s
 const PATH_RE = /^\/(?!\/)[\w/.%?=&+,~:@-]*$/
 const LOAD_TIMEOUT_MS = 15_000
 const NOT_SUBMITTED = '입력했지만 그사이 다른 칸으로 옮겨 가서 Enter는 누르지 않았어요. 화면을 다시 확인하세요.'
+const IN_USE =
+  '그사이 사용자가 이 화면에서 입력하기 시작해서 이동하지 않았어요. 사용자가 입력을 마치면 다시 시도하세요.'
 
 /** `text` is the snapshot after the action. */
 export type ScreenActionResult<Done = object> = Stop | (Done & { text: string })
@@ -190,9 +192,11 @@ export function createScreenActions(
 
     async navigate(path: string) {
       if (!PATH_RE.test(path)) throw new Error('같은 오리진의 경로만 이동할 수 있어요. 예: /crm/campaigns')
+      const keys = page.personKeys()
       await page.clearHighlight()
       await page.leave()
       if (page.saved) await page.saved.then(() => settle())
+      if (page.personKeys() !== keys) return { refused: IN_USE }
       page.saved = undefined
       await page.whileLoading(() => load(view, new URL(path, wrenfieldOrigin).href))
       return finish({})

@@ -4,6 +4,7 @@ import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.j
 import type { ShellWebContents } from '../../shell/shell.js'
 import { type KeyName, keyEvents } from '../keys.js'
 import { leaveField, pressMouse, type TypedPage } from '../page-input.js'
+import { watchPerson } from '../person-use.js'
 import { REMOVE_CALLOUT_SCRIPT } from './screen-page-scripts.js'
 
 const DISCONNECTED = '화면 연결이 끊겼어요. 잠시 뒤 다시 시도하세요.'
@@ -29,6 +30,13 @@ export function createScreenPage(view: ShellWebContents) {
   let documentNumber = 0
   /** Clicks and keys that the page has not acknowledged, and loads that have not ended. */
   let acts = 0
+  /** The keys with which the user has written in the page. */
+  let keys = 0
+  watchPerson(
+    view,
+    () => acts > 0,
+    () => keys++,
+  )
 
   function disconnect() {
     hasDomains = false
@@ -101,6 +109,7 @@ export function createScreenPage(view: ShellWebContents) {
     /** Counts the documents that the view has shown. Node ids mean nothing in another one. */
     documentNumber: () => documentNumber,
     isActing: () => acts > 0,
+    personKeys: () => keys,
     /** Loads another page, which counts as an act of the agent. */
     whileLoading(load: () => Promise<void>) {
       acts++

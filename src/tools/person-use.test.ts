@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { FakePage } from '../../../../test/support/fake-shell.js'
-import type { ShellWebContents } from '../../../shell/shell.js'
+import { FakePage } from '../../test/support/fake-shell.js'
+import type { ShellWebContents } from '../shell/shell.js'
 import { watchPerson } from './person-use.js'
 
 const key = (key: string, more = {}) => ['before-input-event', { type: 'keyDown', key, ...more }] as const

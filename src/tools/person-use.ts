@@ -1,4 +1,4 @@
-import type { ShellWebContents } from '../../../shell/shell.js'
+import type { ShellWebContents } from '../shell/shell.js'
 
 const MODIFIER = /^(Alt|Control|Meta|Shift)$/
 /** One sign other than a space, which also scrolls; or the name of a key that an input method handles. */
