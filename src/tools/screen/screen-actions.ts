@@ -122,8 +122,9 @@ export function createScreenActions(
         if ('gated' in outcome) throw new Error(`사람이 눌러야 하는 대상이에요: ${outcome.gated.name || ref}`)
         if ('refused' in outcome) throw new Error(outcome.refused)
         result.completed.push({ index, ref, type, ...outcome, name: outcome.name || undefined })
-        // Many forms draw their other fields anew for a choice. Some pages never rest: one wait must do there.
-        if (type === 'select' && mayRest) mayRest = await settle()
+        // Many forms draw their other fields anew for a choice: a text would be lost. Some pages never rest: one wait must do.
+        const isTextNext = type === 'select' && operations[index + 1]?.type === 'type'
+        if (isTextNext && mayRest) mayRest = await settle()
         await assertBatchBinding()
       } catch (error) {
         result.failure = { index, error: messageOf(error) }
