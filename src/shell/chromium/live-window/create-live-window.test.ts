@@ -324,6 +324,12 @@ test("a page of the app that loads beside the user's view has no focus until its
   await seen(focused).toBe('')
   live.focusView(15)
   await seen(focused).toBe('note')
+  live.focusView(11)
+  await seen(focused).toBe('')
+  // The field that had the focus gets it back before the app's next call, and not after it.
+  live.focusView(15)
+  const blur = { expression: `document.activeElement.id + document.activeElement.blur()` }
+  expect(await beside.view.call('Runtime.evaluate', blur)).toMatchObject({ result: { value: 'noteundefined' } })
   live.draw([mainWindow(views)])
 })
 

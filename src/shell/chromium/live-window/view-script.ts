@@ -15,9 +15,12 @@ export function connectViewScript(
 ) {
   /** The frame that has reported last, which is the one that the user works in. */
   let context: number | undefined
+  /** The page's main frame, once something was evaluated there. */
+  let main: number | undefined
 
   const forget = (gone?: number) => {
     if (gone === undefined || gone === context) context = undefined
+    if (gone === undefined || gone === main) main = undefined
   }
   const stopListening = [
     page.on('Runtime.executionContextsCleared', () => forget()),
@@ -52,12 +55,14 @@ export function connectViewScript(
   const mainContext = async () => {
     const { frameTree } = await page.call<{ frameTree: { frame: { id: string } } }>('Page.getFrameTree')
     const world = { frameId: frameTree.frame.id, worldName: WORLD }
-    return (await page.call<{ executionContextId: number }>('Page.createIsolatedWorld', world)).executionContextId
+    main = (await page.call<{ executionContextId: number }>('Page.createIsolatedWorld', world)).executionContextId
+    return main
   }
 
   async function evaluate(expression: string) {
     try {
-      const parameters = { contextId: await mainContext(), expression, returnByValue: true }
+      // Without a wait if possible: what the app itself does to the page's focus next must come after this.
+      const parameters = { contextId: main ?? (await mainContext()), expression, returnByValue: true }
       return (await page.call<{ result: { value?: unknown } }>('Runtime.evaluate', parameters)).result.value
     } catch {
       return undefined // The page has closed.
