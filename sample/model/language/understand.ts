@@ -162,9 +162,9 @@ const isVerb = (word: string) =>
 const VERBS =
   'show|tell|list|give|compare|check|create|make|stop|pause|cancel|delete|remove|send|reply|write|turn|change|set'
 
-/** "Show …고": the wish ends here, and another one follows. */
+/** "Show …고": the wish ends here, and another one follows. Not after "…다고" and "…라고", which quote. */
 function goesOn(word: string, before = '', after = '') {
-  if (!/[가-힣](?:고|구|고서|구서)$/.test(word) || /^(?:싶|있|나서)/.test(after)) return false
+  if (!/[가-힣](?<![다라])(?:고|구|고서|구서)$/.test(word) || /^(?:싶|있|나서)/.test(after)) return false
   return (word === '보고' && before.endsWith('지')) || isVerb(word)
 }
 
