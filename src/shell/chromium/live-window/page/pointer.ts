@@ -19,6 +19,8 @@ export function followPointer(root: HTMLElement, send: (message: ToApp) => void,
   /** The view with a pressed button captures the pointer until the release. */
   let held: HTMLElement | null = null
   let hovered: HTMLElement | null = null
+  /** Whether a double click has begun in a view, and not on a dialog that its first press closed. */
+  let beganInView = false
 
   const within = (element: HTMLElement, event: MouseEvent) => {
     const box = element.getBoundingClientRect()
@@ -49,12 +51,16 @@ export function followPointer(root: HTMLElement, send: (message: ToApp) => void,
     hover(element)
     if (element) sendPointer(element, 'moved', event)
   })
+  const notePress = (event: MouseEvent) => {
+    if (event.detail < 2) beganInView = viewOf(event.target) !== null
+  }
+  addEventListener('mousedown', notePress, true)
   root.addEventListener('mousedown', (event) => {
     // Also outside of the views: the hidden text field must keep the focus.
     event.preventDefault()
     onPress()
     const element = viewOf(event.target)
-    if (!element) return
+    if (!element || !beganInView) return
     held = element
     sendPointer(element, 'pressed', event)
   })
