@@ -237,6 +237,13 @@ test('the menu of a task works by keyboard, and asks before it deletes', async (
     await page.getByRole('dialog', { name: 'b 이 작업을 지울까요?' }).getByRole('button', { name: answer }).click()
   }
   await remove('취소')
+  // The question may open under a double click on the menu.
+  await more.press('Enter')
+  await page.getByRole('menuitem', { name: 'b 작업 지우기' }).click()
+  await page.getByRole('button', { name: '지우기' }).hover()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await page.getByRole('dialog').getByRole('button', { name: '취소' }).click()
   await remove('지우기')
   expect(await called('agent.deleteConversation')).toEqual(['agent.deleteConversation', 'b'])
   await page.getByRole('alert').filter({ hasText: '열려 있는 작업은 지울 수 없어요.' }).waitFor()
