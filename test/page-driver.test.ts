@@ -40,6 +40,7 @@ const PAGES = {
       for (const end = Date.now() + 100; Date.now() < end; );"></textarea>`,
   '/choice': `<form id="form"><select aria-label="상태" onchange="fetch('?ms=300').then(() => { form.innerHTML += '' })">
     <option>판매중<option>품절</select><input aria-label="안내"></form>`,
+  '/polls': `<button>추가</button><input aria-label="이름"><script>setInterval(() => fetch('?ms=1500'), 500)</script>`,
   '/picker': `<p>사진을 올려 주세요</p><div onclick="file.click()"><img src="data:,"></div><input type="file" id="file" hidden>
     <p style="cursor: pointer" onclick="own = document.createElement('input'); own.type = 'file'; own.click()">명세서 올리기</p>
     <div style="position: relative"><p>여기에 놓으세요</p><i style="position: absolute; inset: 0"></i></div>
@@ -240,6 +241,18 @@ test('evaluation is bounded, and the next command works after a stop in an endle
   await expect(read('1')).rejects.toEqual(refused('tab_crashed'))
   await act({ action: 'reload' })
   expect(await read('document.body.innerText')).toBe('끝')
+})
+
+test('on a page that never rests, one field waits for that', async () => {
+  const { open, act, ref } = await openTab()
+  await open('/polls')
+  const name = await ref('이름')
+  const begun = performance.now()
+  for (const text of ['봄', '여름', '가을', '겨울']) {
+    await act({ action: 'clickText', text: '추가' })
+    await act({ action: 'fill', ref: name, text })
+  }
+  expect(performance.now() - begun).toBeLessThan(10_000)
 })
 
 test('a click that opens a dialog returns with it, and the next call answers it', async () => {

@@ -27,6 +27,8 @@ export const createBrowserDriver: CreateBrowserDriver = (
   const page = createPageSession(webContents, { onChange, onPersonWrite, mayOpenPopup })
   const observe = createObserver()
   let isFilling = false
+  /** The document in which a field has waited in vain. Some pages never rest. */
+  let restless: number | undefined
   const untilSaved = () => leave(page).then(() => page.saved)
 
   async function run<Result>(
@@ -68,8 +70,10 @@ export const createBrowserDriver: CreateBrowserDriver = (
       isFilling = args.action === 'fill'
       // Code often reads what the last action has brought, and Enter chooses from it. After a choice, many forms draw their
       // other fields anew.
-      const needsAll = ['evaluate', 'press'].includes(args.action) || (isFilling && !wasFilling)
-      if (needsAll) await run(context, untilLoaded)
+      const isFirstField = isFilling && !wasFilling && page.documents !== restless
+      const needsAll = ['evaluate', 'press'].includes(args.action) || isFirstField
+      const isLoading = needsAll && (await run(context, untilLoaded))
+      if (isFirstField && isLoading && page.requests.mayHaveStarted) restless = page.documents
       return run(context, (command) => act({ command, observe }, args), !crossesDocuments(args))
     },
     screenshot: (context) =>
