@@ -278,6 +278,7 @@ test('a field is left once, before a click by script, code that clicks, and anot
   await act({ action: 'clickText', text: '접기' })
   expect(await read('localStorage.notes')).toBe(' 하나')
   await fill('메모', '둘')
+  expect(await read(`document.activeElement.click(), document.activeElement.value`)).toBe('둘')
   expect(await read(`document.querySelector('button').click(), document.title`)).toBe('하나 둘')
   await fill('메모', '셋')
   await read("location.hash = '2'")

@@ -10,7 +10,10 @@ import { endsCommand, hasCode, refusal, unlessEnded } from './refusals.js'
 import { report, reportReaction } from './results.js'
 
 const MAX_EVAL_BYTES = 65_536
-/** Code that clicks, submits or moves on. Code that only reads may read the list of a search, which would close. */
+/**
+ * Code that clicks, submits or moves on, unless it means the field itself. Code that only reads may read the list of a
+ * search, which would close.
+ */
 const ACTS = /\b(click|submit|requestSubmit|trigger|dispatchEvent)\(|\b(location|history)(\.\w+)?\s*(\(|=[^=])/
 const LOST_CONTEXT = /Cannot find context|Execution context was destroyed|Inspected target navigated/i
 
@@ -35,7 +38,7 @@ async function plainValue(
 
 export async function evaluate(command: PageCommand, code: string, frame?: string) {
   const target = await codeTarget(command, frame)
-  if (ACTS.test(code) && !command.page.staysInField) await leave(command.page)
+  if (ACTS.test(code) && !code.includes('activeElement') && !command.page.staysInField) await leave(command.page)
   // Refuses when the page asks something because its field was left.
   await command.page.connect()
   command.willChange()
