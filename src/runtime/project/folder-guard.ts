@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { isInside } from '../../base/path-containment.js'
 import { type Result, refuse } from '../../shared/result.js'
 import type { FolderUse } from '../features/task-features.js'
@@ -21,12 +23,17 @@ export function createFolderGuard({
     isChanging,
   })
 
-  function neighbours() {
+  /** A commit also takes what lies in the folders of the project, but not a repository in it. */
+  function sharesFiles(other: string | null) {
     const { path } = use()
-    // A commit also takes what lies in the folders of the project.
-    const overlaps = (other: string | null) => path && other && (isInside(path, other) || isInside(other, path))
+    if (!path || !other) return false
+    const isPartOf = (outer: string, inner: string) => isInside(outer, inner, false) && !existsSync(join(inner, '.git'))
+    return path === other || isPartOf(path, other) || isPartOf(other, path)
+  }
+
+  function neighbours() {
     const others = tasks.present().filter((other) => other !== runtime && !other.closed)
-    return others.flatMap((other) => other.features?.ade ?? []).filter((ade) => overlaps(ade.folderUse().path))
+    return others.flatMap((other) => other.features?.ade ?? []).filter((ade) => sharesFiles(ade.folderUse().path))
   }
 
   const reportFiles = () => task.sendToChat('agent.onFolderFiles')
