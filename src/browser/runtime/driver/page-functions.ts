@@ -205,6 +205,14 @@ export const CHECKED = `function () {
 }`
 
 /** Counts the files before the page's own handler can empty the input, also in a shadow tree or outside the document. */
+/** Many file fields lie unseen over their text or button. */
+export const FILE_OVER = `function () {
+  ${ELEMENT_AT}
+  const { left, top, width, height } = this.getBoundingClientRect()
+  const hit = elementAt(this.ownerDocument, left + width / 2, top + height / 2)
+  return hit?.type === 'file' ? hit : null
+}`
+
 export const ARM_UPLOAD = `function (token) {
   const key = '__wfUpload_' + token
   const root = this.getRootNode()

@@ -12,7 +12,7 @@ import {
   waitForActionable,
 } from './elements.js'
 import { MAIN_SESSION } from './frame.js'
-import { ARM_UPLOAD, CLICKABLE_ANCESTOR, READ_UPLOAD } from './page-functions.js'
+import { ARM_UPLOAD, CLICKABLE_ANCESTOR, FILE_OVER, READ_UPLOAD } from './page-functions.js'
 import { hasCode, refusal, uncertain, unlessEnded } from './refusals.js'
 
 /** How long an upload waits for the file chooser of the button it clicked. */
@@ -119,6 +119,9 @@ export async function upload(action: ActionContext, ref: string, paths: string[]
     const around = await command.callOn(element, CLICKABLE_ANCESTOR, [], {})
     element = { ...element, ...command.hold(around, element.sessionId) }
   }
+  await scrollIntoView(command, element)
+  const over = command.hold(await command.callOn(element, FILE_OVER, [], {}), element.sessionId)
+  if (over) element = { ...element, ...over }
   const state = await actionState(command, element)
   if (state.file && state.disabled) throw refusal('element_disabled')
   const chooser = state.file ? undefined : await openChooser(action, element)
