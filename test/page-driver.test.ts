@@ -59,6 +59,7 @@ const PAGES = {
   '/notes': `<input aria-label="메모" onblur="localStorage.notes = [localStorage.notes, value].join(' ')"><input aria-label="쿠폰" onblur="alert('써 볼까요?')">
     <input aria-label="초안" oninput="clearTimeout(this.saving); this.saving = setTimeout(() => fetch('?ms=200').then(() => { localStorage.draft = value }), 900)">
     <button onclick="document.title = localStorage.notes">저장</button><p style="cursor: pointer">접기</p>`,
+  '/buttons': '<button onclick="document.title = 1">지우기</button>'.repeat(200),
   '/done': '끝',
 }
 const openTab = useDrivenTabs(PAGES)
@@ -314,6 +315,16 @@ test('a field is left for a button that waits for it, but not while its list loa
   await fill('주소', '세종')
   await click('세종로')
   expect(await read('document.title')).toBe('저장 유자 세종로')
+})
+
+test('a key on another site goes to no element there', async () => {
+  const { other, open, fill, act, snapshot, read } = await openTab()
+  await open('/notes')
+  await fill('초안', '12')
+  await act({ action: 'navigate', url: `${other}/buttons` })
+  await snapshot()
+  await act({ action: 'press', key: 'Enter' })
+  expect(await read('document.title')).toBe('')
 })
 
 test('a new tab has nothing to go back to, and may close itself', async () => {

@@ -50,6 +50,8 @@ export function createScreenPage(view: ShellWebContents) {
   view.on('did-navigate', () => {
     hasCrashed = false
     documentNumber += 1
+    // In another document, its number may stand for any element.
+    page.leftField = undefined
   })
 
   function send<Method extends keyof Commands>(method: Method, params?: Commands[Method]['paramsType'][0]) {
@@ -97,7 +99,7 @@ export function createScreenPage(view: ShellWebContents) {
     return { x, y, width, height, centre: { x: x + width / 2, y: y + height / 2 } }
   }
 
-  return {
+  const page = {
     filtered: Promise.resolve() as TypedPage['filtered'],
     saved: undefined as TypedPage['saved'],
     isInField: false,
@@ -233,6 +235,7 @@ export function createScreenPage(view: ShellWebContents) {
       await Promise.allSettled([send('Overlay.hideHighlight'), evaluate(REMOVE_CALLOUT_SCRIPT)])
     },
   }
+  return page
 }
 
 export interface Point {

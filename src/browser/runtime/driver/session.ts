@@ -89,7 +89,11 @@ export function createPageSession(
 
   function invalidate(isSameDocument = false) {
     generation++
-    if (!isSameDocument) documents++
+    if (!isSameDocument) {
+      documents++
+      // In another document, its number may stand for any element.
+      session.leftField = undefined
+    }
     refs.replace(new Map())
     requests.mayHaveStarted = true
     setDialog()
@@ -223,7 +227,7 @@ export function createPageSession(
   webContents.on('destroyed', onDestroyed)
   webContents.on('render-process-gone', onCrash)
 
-  return {
+  const session = {
     webContents,
     refs,
     /** The page is out of sight, but renders for the agent. */
@@ -343,6 +347,7 @@ export function createPageSession(
       webContents.removeListener('render-process-gone', onCrash)
     },
   }
+  return session
 }
 
 export type PageSession = ReturnType<typeof createPageSession>
