@@ -43,6 +43,28 @@ const CASES: Record<string, Case> = {
     saved: '12500',
     reports: /^(12,500원|"판매가"에 입력했어요\.)$/,
   },
+  'a price that another field takes the place of when it is entered': {
+    page: `<p id="box"></p>${SAVE('price')}<script>
+      let price = 18000
+      const show = () => {
+        box.innerHTML = '<input aria-label="판매가" value="₩18,000">'
+        box.firstChild.onfocus = () => setTimeout(edit)
+      }
+      const edit = () => {
+        box.innerHTML = '<input type="number" aria-label="판매가" value="18000">'
+        const [field] = box.children
+        field.oninput = () => { price = Number(field.value) }
+        field.focus()
+      }
+      show()</script>`,
+    async use({ fill, click }) {
+      const report = await fill('판매가', '12500')
+      // After a refusal, the next look has the new field.
+      if (!report.includes('12500')) await fill('판매가', '12500')
+      return click('저장')
+    },
+    saved: 12500,
+  },
   'a field that moves each number into a list': {
     page: `<input aria-label="송장" oninput="if (value.length === 4) { saved.push(value); value = '' }"><script>saved = []</script>`,
     use: ({ fill }) => fill('송장', '1234'),

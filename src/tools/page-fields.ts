@@ -71,6 +71,8 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
   ${PARENT}
   ${SQUEEZED}
   ${ENTER}
+  // Some pages put another field in its place when it is entered.
+  await ${NEXT_TASK_SCRIPT}
   // A calendar lies over it.
   enter(this)
   if (!hasFocus(this)) return { error: 'element_unavailable', message: '${UNTYPED}' }
