@@ -91,6 +91,7 @@ export function createPageSession(
     generation++
     if (!isSameDocument) {
       documents++
+      session.isInField = false
       // In another document, its number may stand for any element.
       session.leftField = undefined
     }
