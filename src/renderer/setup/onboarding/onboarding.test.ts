@@ -10,7 +10,8 @@ async function connectStep(options: Parameters<typeof openSetupPage>[1] = {}) {
   const setup = await openSetupPage(bench, { hash: 'onboarding', ...options })
   await setup.page.clock.install({ time: 0 })
   await setup.page.clock.pauseAt(3_600_000)
-  await setup.button('시작하기').click()
+  // Some people double-click every button.
+  await setup.button('시작하기').dblclick()
   await setup.button('다음').click()
   return setup
 }

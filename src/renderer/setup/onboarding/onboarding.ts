@@ -143,7 +143,9 @@ export function createOnboarding(page: SetupPage) {
     next.focus()
   }
 
-  next.addEventListener('click', () => {
+  next.addEventListener('click', ({ detail }) => {
+    // A double click means one step.
+    if (detail === 2) return
     if (needsConsent()) consentAction?.()
     else if (step !== DONE) go(step + 1)
     else if (performance.now() - advancedAt > SETTLE_MS) void complete()
