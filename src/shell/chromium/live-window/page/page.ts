@@ -4,7 +4,7 @@ import { connect } from './connection.js'
 import { createMenuBar, createMenus } from './menus.js'
 import { createNotices } from './notices.js'
 import { createPickers } from './pickers.js'
-import { followPointer } from './pointer.js'
+import { dropLateClicks, followPointer } from './pointer.js'
 import { createQuestions } from './questions.js'
 import { createSystemClipboard, followTyping } from './typing.js'
 import { createWindows } from './windows.js'
@@ -82,6 +82,7 @@ addEventListener('focus', () => {
 
 // --- messages from the app
 let pointer = { x: 0, y: 0 }
+dropLateClicks()
 followPointer(root, send, () => typing.focus())
 addEventListener('mousemove', ({ clientX, clientY }) => {
   pointer = { x: clientX, y: clientY }

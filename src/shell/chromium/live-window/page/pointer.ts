@@ -14,13 +14,23 @@ export const modifiersOf = (event: MouseEvent | KeyboardEvent): Modifiers => ({
 const viewOf = (target: EventTarget | null) => (target instanceof Element ? target.closest<HTMLElement>('.view') : null)
 const idOf = (element: HTMLElement) => Number(element.dataset.view)
 
+/** Where the first press of a double click closes a dialog or a notification, the second one isn't for what is below. */
+export function dropLateClicks() {
+  let pressed: EventTarget | null = null
+  const check = (event: MouseEvent) => {
+    if (event.type === 'mousedown' && event.detail < 2) pressed = event.target
+    if (event.detail < 2 || !(pressed instanceof Node) || pressed.isConnected) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  for (const type of ['mousedown', 'click'] as const) addEventListener(type, check, true)
+}
+
 /** Forwards mouse, wheel and file drop events to the view under the pointer. */
 export function followPointer(root: HTMLElement, send: (message: ToApp) => void, onPress: () => void) {
   /** The view with a pressed button captures the pointer until the release. */
   let held: HTMLElement | null = null
   let hovered: HTMLElement | null = null
-  /** Whether a double click has begun in a view, and not on a dialog that its first press closed. */
-  let beganInView = false
 
   const within = (element: HTMLElement, event: MouseEvent) => {
     const box = element.getBoundingClientRect()
@@ -51,16 +61,12 @@ export function followPointer(root: HTMLElement, send: (message: ToApp) => void,
     hover(element)
     if (element) sendPointer(element, 'moved', event)
   })
-  const notePress = (event: MouseEvent) => {
-    if (event.detail < 2) beganInView = viewOf(event.target) !== null
-  }
-  addEventListener('mousedown', notePress, true)
   root.addEventListener('mousedown', (event) => {
     // Also outside of the views: the hidden text field must keep the focus.
     event.preventDefault()
     onPress()
     const element = viewOf(event.target)
-    if (!element || !beganInView) return
+    if (!element) return
     held = element
     sendPointer(element, 'pressed', event)
   })
