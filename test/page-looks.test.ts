@@ -13,7 +13,8 @@ const PAGES: Record<string, string> = {
     <div contenteditable role="textbox" aria-label="상세"><a href="/x">사용법</a><button contenteditable="false">사진 고르기</button></div>`,
   '/orders': `<table><tr><th>번호<th>고객${many(2, (at) => `<tr><td><a href="/x"><div>주문 ${at}</div></a><td><div>고객 ${at}</div>`)}</table>`,
   // The dialog is hidden from screen readers by mistake.
-  '/products': `<button onclick="box.hidden = false">지우기</button>${many(320, (at) => `<p>상품 ${at}</p>`)}
+  '/products': `<button onclick="box.hidden = false">지우기</button>
+    <div role="dialog" aria-hidden="true" style="position: fixed; right: 0; bottom: 0; opacity: 0">상담</div>${many(320, (at) => `<p>상품 ${at}</p>`)}
     <div id="box" role="dialog" aria-hidden="true" style="position: fixed; inset: 0; background: white" hidden>
     <h2>정말 지울까요?</h2><input aria-label="사유" aria-invalid="true"></div>`,
   // It asks for its data some tasks after the click, for the orders only with a token, and for one view by a script.
@@ -121,7 +122,7 @@ test.each(['a tab', 'a hidden tab', 'the web app'])('what a page shows is what i
 
   const lookAfter = (name: string) => click(name).then(look)
   await open('/products')
-  expect.soft(await look()).not.toContain('정말')
+  expect.soft(await look()).not.toMatch(/정말|상담/)
   expect.soft(await lookAfter('지우기')).toMatch(/"정말 지울까요\?".*"사유".*invalid/s)
 
   await open('/list')

@@ -5,12 +5,16 @@ export const NEXT_TASK_SCRIPT = `new Promise((resolve) => {
   port2.postMessage(null)
 })`
 
-/** Some pages hide an open dialog from screen readers, and so from the agent. One that is fading out stays hidden. */
+/**
+ * Some pages hide an open dialog from screen readers, and so from the agent. One that is fading out or can't be seen stays
+ * hidden: the page's styles may show it by that attribute.
+ */
 const UNHIDE_DIALOGS = `
   for (const dialog of document.querySelectorAll('[role=dialog][aria-hidden=true]')) {
     const { left, top, width, height } = dialog.getBoundingClientRect()
     const isInFront = dialog.contains(document.elementFromPoint(left + width / 2, top + height / 2))
-    if (isInFront && dialog.getAnimations({ subtree: true }).length === 0) dialog.removeAttribute('aria-hidden')
+    const isSeen = dialog.checkVisibility({ opacityProperty: true }) && dialog.getAnimations({ subtree: true }).length === 0
+    if (isInFront && isSeen) dialog.removeAttribute('aria-hidden')
   }
 `
 
