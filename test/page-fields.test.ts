@@ -640,11 +640,21 @@ test.each([
 test.each([
   ['the work browser', () => openWorkBrowser(true)],
   ["the shop's page", openShopPage],
-])('at the end of a turn, whoever has gone on to a page stays in its field, in %s', async (_, start) => {
-  const { open, read, used, page } = await start()
-  await open(`/${Object.keys(CASES).indexOf('notes that are saved when their field is left, on blur')}`)
-  await used.fill('부탁', '경비실')
-  page.focus()
-  await used.endTurn()
-  expect(await read('[document.activeElement.value, ...saved]')).toEqual(['경비실'])
-})
+])(
+  'at the end of a turn, a field stays as it is for whoever has gone on to its page, or has its list open, in %s',
+  async (_, start) => {
+    const { open, read, used, page } = await start()
+    const path = `/${Object.keys(CASES).indexOf('notes that are saved when their field is left, on blur')}`
+    const stayed = () => read('[document.activeElement.value, ...saved]')
+    await open(path)
+    await read("document.querySelector('[aria-label=부탁]').ariaExpanded = 'true'")
+    await used.fill('부탁', '세종')
+    await used.endTurn()
+    expect(await stayed()).toEqual(['세종'])
+    await open(path)
+    await used.fill('부탁', '경비실')
+    page.focus()
+    await used.endTurn()
+    expect(await stayed()).toEqual(['경비실'])
+  },
+)

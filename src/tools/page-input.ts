@@ -81,15 +81,17 @@ export async function pressMouse(
 
 /**
  * Leaves the field that was filled in last, where no press does: many pages save it only then, others a moment after the
- * typing. The page's answer is not awaited, since one that hangs must be left as well.
+ * typing. The page's answer is not awaited, since one that hangs must be left as well. At a turn's end an open list stays:
+ * the user may have to choose from it.
  */
-export async function leaveField(page: TypedPage, evaluate: (expression: string) => unknown) {
+export async function leaveField(page: TypedPage, evaluate: (expression: string) => unknown, isTurnEnd = false) {
   if (page.mayBeInField) {
     if (page.isInField) page.saved = pause(SAVE_MS)
     page.isInField = false
     page.mayBeInField = false
     // Of the main document: this leaves fields in frames and in web components, too.
-    void evaluate('document.activeElement?.blur()')
+    const unlessOpen = isTurnEnd ? "document.activeElement?.ariaExpanded === 'true' || " : ''
+    void evaluate(`${unlessOpen}document.activeElement?.blur()`)
     await pause(HOLD_MS)
   }
   await page.filtered

@@ -129,8 +129,8 @@ export function createScreenPage(view: ShellWebContents) {
     /** While the user types elsewhere, the page wouldn't hear that its fields are entered and left. Until the turn ends. */
     keepFocus: () => send('Emulation.setFocusEmulationEnabled', { enabled: true }),
 
-    leave(): Promise<void> {
-      return leaveField(this, (expression) => evaluate(expression).catch(() => {}))
+    leave(isTurnEnd?: boolean): Promise<void> {
+      return leaveField(this, (expression) => evaluate(expression).catch(() => {}), isTurnEnd)
     },
 
     /** While the domain is enabled, the page keeps a second tree of elements. Overlay stays enabled for highlights. */
@@ -138,7 +138,7 @@ export function createScreenPage(view: ShellWebContents) {
       if (!hasDomains) return
       hasDomains = false
       // The user's next click in the page leaves the field.
-      if (!view.isFocused()) await this.leave()
+      if (!view.isFocused()) await this.leave(true)
       // Not awaited: the page may ask something as its field is left, and answers only after the user has.
       void send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(() => {})
       void send('Accessibility.disable').catch(() => {})

@@ -84,7 +84,7 @@ export const createBrowserDriver: CreateBrowserDriver = (
     ...page.person,
     rest() {
       // Her next click in the page leaves the field.
-      if (!webContents.isDestroyed() && !webContents.isFocused()) void leave(page)
+      if (!webContents.isDestroyed() && !webContents.isFocused()) void leave(page, true)
       stopRendering(page)
     },
     untilSaved,

@@ -32,8 +32,10 @@ export async function keepRendering(command: PageCommand) {
   await command.read('new Promise((drawn) => { requestAnimationFrame(drawn); setTimeout(drawn, 200) })')
 }
 
-export const leave = (page: PageSession) =>
-  leaveField(page, (expression) => page.sendWithoutResult('Runtime.evaluate', { expression }, MAIN_SESSION))
+export function leave(page: PageSession, isTurnEnd?: boolean) {
+  const evaluate = (expression: string) => page.sendWithoutResult('Runtime.evaluate', { expression }, MAIN_SESSION)
+  return leaveField(page, evaluate, isTurnEnd)
+}
 
 export function stopRendering(page: PageSession) {
   page.rendersHidden = false
