@@ -65,16 +65,19 @@ test('Enter while composing Korean ends the syllable and sends nothing', async (
 
 test('a running turn is steered, followed by what waits, and stopped', async () => {
   let endTurn: (answer: object) => void = () => {}
-  const { page, send, called, messages } = await openChat({
+  const { page, send, calls, called, messages } = await openChat({
     answers: { 'agent.send': () => new Promise((done) => (endTurn = done)) },
   })
   const write = async (text: string, key: string) => {
     await page.keyboard.type(text)
     await page.keyboard.press(key)
   }
-  await write('쿠폰 현황', 'Enter')
+  await page.keyboard.type('쿠폰 현황')
+  // The second click must not stop what the first one has sent.
+  await page.dblclick('#sendBtn')
   await write('표로 정리해 줘', 'Enter')
   expect(await called('agent.steer')).toEqual(['agent.steer', '표로 정리해 줘'])
+  expect(calls.map(([name]) => name)).not.toContain('agent.cancel')
   await write('지난주도', 'ControlOrMeta+Enter')
   expect(await messages()).toEqual(['쿠폰 현황', '표로 정리해 줘 끼어들기', '지난주도 대기'])
   await called('agent.send')

@@ -172,6 +172,10 @@ export function createComposer(conversation: Conversation, notice: Notices['show
     event.preventDefault()
     attachments.addFiles(files)
   })
+  // The first half of a double click has sent the message, and made this the stop button.
+  sendButton.addEventListener('click', (event) => {
+    if (event.detail === 2) event.preventDefault()
+  })
   form.addEventListener('submit', (event) => {
     event.preventDefault()
     if (conversation.busy) sendQueue.cancelTurn()
