@@ -39,12 +39,11 @@ const HELPERS = `
     }
     return letters
   }
-  /** Until they hear of it, editors use the selection before. */
-  const select = (from, to) => new Promise((noticed) => {
-    from[0].ownerDocument.addEventListener('selectionchange', () => setTimeout(noticed), { once: true })
-    setTimeout(noticed, 200)
+  /** Until they hear of it, editors use the selection before. Some look only every 100 ms. */
+  const select = (from, to) => {
     from[0].ownerDocument.getSelection().setBaseAndExtent(...from, ...to)
-  })`
+    return new Promise((noticed) => { setTimeout(noticed, 150) })
+  }`
 
 /** In place of a press, which may choose a picture: that would be replaced. Yields whether the editor holds any words. */
 const ENTER_EDITOR = `async function (text, hadFocus) {
@@ -70,8 +69,9 @@ const ONE_BY_ONE =
   '사진과 서식이 남도록 한 줄 안에서 한 곳씩 나눠 바꾸세요. 사진까지 모두 지우고 새로 쓸 때만 먼저 빈 글로 비우세요.'
 
 /**
- * Selects the one stretch in which a text differs from the new one. Blank lines and the width of gaps don't count: the
- * browser reports them in another way than the editor holds them. Yields what to type there.
+ * Selects the words of a line that differ from the new text, one line that is missing there, or the place of new ones.
+ * Blank lines and the width of gaps don't count: the browser reports them in another way than the editor holds them.
+ * Yields what to type there.
  */
 const SELECT_CHANGE = `async function (text) {
   ${HELPERS}
@@ -81,74 +81,65 @@ const SELECT_CHANGE = `async function (text) {
     return refuse('“…” 뒤의 글이 빠졌어요. 칸을 눌러 글을 전부 읽은 뒤 다시 쓰세요. 모두 새로 쓸 때만 먼저 빈 글로 비우세요.')
   }
 
-  const [before, after] = [full, text].map((text) =>
-    signsIn(text.replace(/[\\u200b\\u2060\\ufeff]/g, '').replace(/\\s*\\n\\s*/g, '\\n').replace(/[^\\S\\n]+/g, ' ').trim()))
-  const most = Math.min(before.length, after.length)
-  let same = 0
-  while (same < most && before.at(-1 - same) === after.at(-1 - same)) same++
-  let start = 0
-  while (start < most - same && before[start] === after[start]) start++
-  let end = before.length - same
-  const added = after.length - before.length
-  // A new line begins with its break, also where it ends as the line before it does.
-  if (start === end && after.slice(start, start + added).includes('\\n')) {
-    let at = start
-    while (after[at] !== '\\n' && before[at] === after[at]) at++
-    if (after[at] === '\\n') start = end = at
+  const compare = (before, after) => {
+    const most = Math.min(before.length, after.length)
+    let same = 0
+    while (same < most && before.at(-1 - same) === after.at(-1 - same)) same++
+    let start = 0
+    while (start < most - same && before[start] === after[start]) start++
+    return [start, before.length - same, after.slice(start, after.length - same)]
   }
-  let words = after.slice(start, end + added).join('')
-  if (start === end && !words) {
+  const gaps = /\\s*\\n\\s*/g
+  const [before, after] = [full, text].map((text) => text.replace(/[\\u200b\\u2060\\ufeff]/g, '').replace(/[^\\S\\n]+/g, ' ').trim())
+  const lines = before.split(gaps)
+  const [start, end, added] = compare(lines, after.split(gaps))
+  if (start === end && !added.length) {
     return text.trim() === full.trim() ? undefined : refuse('지금 글과 같아요. 빈 줄이나 빈칸의 수는 바꿀 수 없어요.')
   }
-
-  // A line goes with the break before it. Of the first line, an empty one stays.
-  const line = words ? -1 : before.slice(start, end).indexOf('\\n')
-  if (line > 0 && before.slice(start, start + line).join('') === before.slice(end, end + line).join('')) {
-    start += line
-    end += line
-  } else if (line > 0 && start + line === end - 1) end--
-  if (before.slice(line < 0 ? start : start + 1, end).includes('\\n')) return refuse('바뀐 곳이 여러 줄이에요. ${ONE_BY_ONE}')
+  if (end - start > 1 || (start < end && added.length > 1)) return refuse('바뀐 곳이 여러 줄이에요. ${ONE_BY_ONE}')
 
   const letters = readLetters(this)
-  if (before.filter(isSeen).length !== letters.length) {
+  if (signsIn(before).filter(isSeen).length !== letters.length) {
     return refuse('화면에 보이지 않는 글이 섞여 있어 바꿀 수 없어요. 사용자가 직접 바꾸게 안내하세요.')
   }
   const rest = letters.values()
-  const places = before.map((sign) => (isSeen(sign) ? rest.next().value : undefined))
-  let from = (start < end && places[start]?.from) || (places[start - 1]?.to ?? places[start].from)
-  // Behind a bold word or a link, a new one isn't part of that.
-  if (start === end && words[0] === ' ' && before[start] === ' ' && from[1] === from[0].length) {
-    from = places[start + 1].from
-    words = words.slice(1) + ' '
+  const places = lines.map((line) => signsIn(line).map((sign) => (isSeen(sign) ? rest.next().value : undefined)))
+  const above = places[start - 1]?.at(-1).to
+  const line = places[start]
+  let from = above ?? line[0].from
+  let to = line?.at(-1).to
+  let words = added.join('\\n')
+  if (start === end) {
+    const pictures = 'img[src], video, iframe, hr, table'
+    const isEmpty = (part) => part.matches?.('p, div') && part.isContentEditable && !isSeen(part.innerText) && !part.querySelector(pictures)
+    const isIn = (boxes, [node]) => [...this.querySelectorAll(boxes)].some((box) => box.contains(node))
+    const isApart = /\\n\\s*\\n/.test(after.match(gaps)?.[start - 1])
+    // Behind a picture's card, which lies in the editor itself, there is no place for the caret.
+    const isOpen = (place) => place && place[0] !== this && !isIn(isApart ? 'li, table' : 'table', place)
+    const parts = [...this.childNodes].filter((part) => part.matches || isSeen(part.data))
+    const edge = above ? !line && parts.at(-1) : parts[0]
+    const isAbovePicture = !line && [...this.querySelectorAll(pictures)].some((picture) => above[0].compareDocumentPosition(picture) & 4)
+    if (edge && isEmpty(edge)) from = [edge, 0]
+    else if (isOpen(above) && !isAbovePicture) words = '\\n' + words
+    else if (isOpen(line?.[0].from)) {
+      from = line[0].from
+      words += '\\n'
+    } else if (above && !isAbovePicture && isIn('li:not(:has([contenteditable=false]))', above)) {
+      words = '\\n\\n' + words // In an empty entry, a line break ends the list.
+    } else return refuse('목록, 표, 사진 바로 뒤에는 줄을 더할 수 없어요. 사용자가 그 아래에 빈 줄을 만들게 안내하세요.')
+    to = from
+  } else if (added.length) {
+    const signs = signsIn(lines[start])
+    const [first, last, typed] = compare(signs, signsIn(words))
+    words = typed.join('')
+    from = (first < last && line[first]?.from) || (line[first - 1]?.to ?? line[first].from)
+    // Behind a bold word or a link, a new one isn't part of that.
+    if (first === last && words[0] === ' ' && signs[first] === ' ' && from[1] === from[0].length) {
+      from = line[first + 1].from
+      words = words.slice(1) + ' '
+    }
+    to = first < last ? (line[last - 1]?.to ?? line[last].from) : from
   }
-  // As a person does, above a signature.
-  if (!end && words.endsWith('\\n') && /^\\s*\\n/.test(full)) {
-    from = [this, 0]
-    words = words.slice(0, -1)
-  }
-  // Behind a picture's card, which lies in the editor itself, there is no place for the caret.
-  const boxOf = ([node]) => {
-    const box = node === this ? this : (node.closest ? node : node.parentElement).closest('li, table')
-    return this.contains(box) ? box : null
-  }
-  const pictures = 'img, video, iframe, hr'
-  const isAboveLast = start === before.length && [...this.querySelectorAll(pictures)].some((picture) => from[0].compareDocumentPosition(picture) & 4)
-  const box = words[0] === '\\n' && (boxOf(from) ?? (isAboveLast && this))
-  const isApart = /\\n\\s*\\n\\s*$/.test(text.slice(0, text.lastIndexOf(words.trim())))
-  if (box && (isApart || box.localName !== 'li')) {
-    const next = places[start + 1]?.from
-    const last = this.lastElementChild
-    if (next && !boxOf(next)) {
-      from = next
-      words = words.slice(1) + '\\n'
-    } else if (start === before.length && last && !last.innerText.trim() && !last.querySelector(pictures) && last.isContentEditable) {
-      from = [last, 0]
-      words = words.slice(1)
-    } else if (box.localName !== 'li') {
-      return refuse('표나 사진 바로 뒤에는 줄을 더할 수 없어요. 사용자가 그 아래에 빈 줄을 만들게 안내하세요.')
-    } else words = '\\n' + words // In an empty entry, a line break ends the list.
-  }
-  const to = start < end ? (places[end - 1]?.to ?? places[end].from) : from
 
   const range = this.ownerDocument.createRange()
   range.setStart(...from)
