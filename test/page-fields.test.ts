@@ -166,6 +166,7 @@ const CASES: Record<string, Case> = {
       lines[1] = '지금 200% 더 싸요. 세일 보기'
       await fill('본문', lines.join('\n'))
       await fill('본문', [...lines, '새벽 배송'].join('\n'))
+      await fill('본문', [...lines, '새벽 배송', '', '목록 아래의 줄'].join('\n'))
       return fill('본문', '모두 새로 쓴 글')
     },
     saved:
@@ -184,7 +185,7 @@ const CASES: Record<string, Case> = {
     saved:
       '<ul><li>컵</li><li>접시</li></ul><div>새로 왔어요</div><table><tbody><tr><td>3분</td></tr></tbody></table>' +
       '<p>우려 보세요</p><p>끝</p><table><tbody><tr><td>5분</td></tr></tbody></table>',
-    reports: /invalid_value|그 아래에/,
+    reports: /invalid_value|빈 줄을/,
   },
   'a message above a signature with a mention and a hidden hint': {
     page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML.replaceAll('&amp;nbsp;', ' ')"><div><br></div><div><b>홍길동</b><i style="visibility: hidden">팀</i> <a contenteditable="false">@영업팀</a></div></div>`,

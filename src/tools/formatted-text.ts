@@ -104,29 +104,33 @@ const SELECT_CHANGE = `async function (text) {
   }
   const rest = letters.values()
   const places = lines.map((line) => signsIn(line).map((sign) => (isSeen(sign) ? rest.next().value : undefined)))
+  const range = this.ownerDocument.createRange()
   const above = places[start - 1]?.at(-1).to
   const line = places[start]
   let from = above ?? line[0].from
   let to = line?.at(-1).to
   let words = added.join('\\n')
   if (start === end) {
+    const next = line?.[0].from
+    range.setStart(...(above ?? [this, 0]))
+    range.setEnd(...(next ?? [this, this.childNodes.length]))
     const pictures = 'img[src], video, iframe, hr, table'
-    const isEmpty = (part) => part.matches?.('p, div') && part.isContentEditable && !isSeen(part.innerText) && !part.querySelector(pictures)
+    const lastPicture = !next && [...this.querySelectorAll(pictures)].findLast((picture) => range.intersectsNode(picture))
+    if (lastPicture) range.setStartAfter(lastPicture)
+    const empty = [...this.children].find((part) => range.isPointInRange(part, 0) && part.matches('p, div') &&
+      part.isContentEditable && !isSeen(part.innerText) && !part.querySelector(pictures))
     const isIn = (boxes, [node]) => [...this.querySelectorAll(boxes)].some((box) => box.contains(node))
     const isApart = /\\n\\s*\\n/.test(after.match(gaps)?.[start - 1])
     // Behind a picture's card, which lies in the editor itself, there is no place for the caret.
     const isOpen = (place) => place && place[0] !== this && !isIn(isApart ? 'li, table' : 'table', place)
-    const parts = [...this.childNodes].filter((part) => part.matches || isSeen(part.data))
-    const edge = above ? !line && parts.at(-1) : parts[0]
-    const isAbovePicture = !line && [...this.querySelectorAll(pictures)].some((picture) => above[0].compareDocumentPosition(picture) & 4)
-    if (edge && isEmpty(edge)) from = [edge, 0]
-    else if (isOpen(above) && !isAbovePicture) words = '\\n' + words
-    else if (isOpen(line?.[0].from)) {
-      from = line[0].from
+    if (isOpen(above) && !lastPicture) words = '\\n' + words
+    else if (empty) from = [empty, 0]
+    else if (isOpen(next)) {
+      from = next
       words += '\\n'
-    } else if (above && !isAbovePicture && isIn('li:not(:has([contenteditable=false]))', above)) {
+    } else if (above && !lastPicture && isIn('li:not(:has([contenteditable=false]))', above)) {
       words = '\\n\\n' + words // In an empty entry, a line break ends the list.
-    } else return refuse('목록, 표, 사진 바로 뒤에는 줄을 더할 수 없어요. 사용자가 그 아래에 빈 줄을 만들게 안내하세요.')
+    } else return refuse('목록, 표, 사진 곁에는 줄을 더할 수 없어요. 사용자가 그 위나 아래에 빈 줄을 만들게 안내하세요.')
     to = from
   } else if (added.length) {
     const signs = signsIn(lines[start])
@@ -141,7 +145,6 @@ const SELECT_CHANGE = `async function (text) {
     to = first < last ? (line[last - 1]?.to ?? line[last].from) : from
   }
 
-  const range = this.ownerDocument.createRange()
   range.setStart(...from)
   range.setEnd(...to)
   const isLost = (part) => (words && part.textContent) ||
