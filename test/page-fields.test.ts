@@ -187,6 +187,12 @@ const CASES: Record<string, Case> = {
       '<p>우려 보세요</p><p>끝</p><table><tbody><tr><td>5분</td></tr></tbody></table>',
     reports: /invalid_value|빈 줄을/,
   },
+  'a line above a table that begins the text': {
+    page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML"><table><tr><td>3분</td></tr></table></div><script>saved = ''</script>`,
+    use: ({ fill }) => fill('본문', '우려 보세요\n3분'),
+    saved: '',
+    reports: /invalid_value|빈 줄을/,
+  },
   'a message above a signature with a mention and a hidden hint': {
     page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML.replaceAll('&amp;nbsp;', ' ')"><div><br></div><div><b>홍길동</b><i style="visibility: hidden">팀</i> <a contenteditable="false">@영업팀</a></div></div>`,
     async use({ fill }) {
