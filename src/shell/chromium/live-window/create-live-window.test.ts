@@ -312,13 +312,13 @@ test('a see-through view shows what lies below, and a child window has the keybo
   await seen(() => events.close.mock.calls).toEqual([[2]])
   live.draw([mainWindow(views)])
   await window.locator('.sheet').waitFor({ state: 'detached' })
-  // Closed with a double click, whose second half isn't for the page below.
+  // Closed with a double click, whose second half isn't for the page below. Further clicks are.
   await chat.evaluate('presses = []; onmousedown = ({ detail }) => { presses.push(detail) }')
-  for (const clickCount of [2, 1]) {
+  for (const clickCount of [2, 3]) {
     await window.mouse.down({ clickCount })
     await window.mouse.up({ clickCount })
   }
-  await seen(() => chat.evaluate('presses')).toEqual([1])
+  await seen(() => chat.evaluate('presses')).toEqual([3])
 })
 
 test("a page of the app that loads beside the user's view has no focus until its view does", async () => {

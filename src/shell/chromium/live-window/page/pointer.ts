@@ -14,12 +14,15 @@ export const modifiersOf = (event: MouseEvent | KeyboardEvent): Modifiers => ({
 const viewOf = (target: EventTarget | null) => (target instanceof Element ? target.closest<HTMLElement>('.view') : null)
 const idOf = (element: HTMLElement) => Number(element.dataset.view)
 
-/** Where the first press of a double click closes a dialog or a notification, the second one isn't for what is below. */
+/**
+ * Where the first press of a double click closes a dialog or a notification, the second one isn't for what is below.
+ * Further ones are: of somebody who closes one notification after the other.
+ */
 export function dropLateClicks() {
   let pressed: EventTarget | null = null
   const check = (event: MouseEvent) => {
     if (event.type === 'mousedown' && event.detail < 2) pressed = event.target
-    if (event.detail < 2 || !(pressed instanceof Node) || pressed.isConnected) return
+    if (event.detail !== 2 || !(pressed instanceof Node) || pressed.isConnected) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }
