@@ -50,6 +50,7 @@ it.each([
   ["cd 'a 2>&1;b'; cp notes.md ../a.md", true],
   ["printf '%s\\n' '- [ ] `SAVE10` 20%' >> notes.md", false],
   ["printf '%-9s %d원\\n' '[특가] 크림' 9900 >> notes.md", false],
+  ["printf '20%% 할인: %s\\n' '/sale?page=1' >> notes.md", false],
   ["printf -v 'a[$(touch x)]' x", true],
   ["printf %d 'HOME[$(touch x)]'", true],
   ["printf '%-*s' 'HOME[`touch x`]' x", true],

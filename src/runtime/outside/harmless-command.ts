@@ -126,7 +126,10 @@ export function readCommands(line: string, cwd: string) {
 /** Whether `printf` does no more. With `-v` it sets a variable, and runs a command that stands in the variable's name. */
 function onlyPrints(values: string[]): boolean {
   const [format = '', ...others] = values[0] === '--' ? values.slice(1) : values
-  return !format.startsWith('-v') && !(NUMBER.test(format) && others.some((value) => FORMULA.test(value)))
+  return (
+    !format.startsWith('-v') &&
+    !(NUMBER.test(format.replaceAll('%%', '')) && others.some((value) => FORMULA.test(value)))
+  )
 }
 
 function isHarmlessCommand([program = '', ...values]: string[], place: string, folder: string): boolean {
