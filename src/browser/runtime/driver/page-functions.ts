@@ -204,7 +204,6 @@ export const CHECKED = `function () {
   }
 }`
 
-/** Counts the files before the page's own handler can empty the input, also in a shadow tree or outside the document. */
 /** Many file fields lie unseen over their text or button. */
 export const FILE_OVER = `function () {
   ${ELEMENT_AT}
@@ -213,6 +212,7 @@ export const FILE_OVER = `function () {
   return hit?.type === 'file' ? hit : null
 }`
 
+/** Counts the files before the page's own handler can empty the input, also in a shadow tree or outside the document. */
 export const ARM_UPLOAD = `function (token) {
   const key = '__wfUpload_' + token
   const root = this.getRootNode()

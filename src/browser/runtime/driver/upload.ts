@@ -100,9 +100,6 @@ async function openChooser(action: ActionContext, element: PageElement) {
     if (!chooser) throw uncertain('file_chooser_missing')
     return chooser
   } catch (error) {
-    // Many file fields lie unseen over their text.
-    const over = hasCode(error, 'element_obscured') && (await findFileInput(command, sessionId))
-    if (over) return over
     throw command.isDispatched && hasCode(error, 'dialog_open') ? uncertain('dialog_open') : error
   } finally {
     stopListening()
