@@ -251,16 +251,18 @@ test('evaluation is bounded, and the next command works after a stop in an endle
   expect(await read('document.body.innerText')).toBe('끝')
 })
 
-test('on a page that never rests, one field waits for that', async () => {
+test('on pages that never rest, one field waits for that, and one step to another page', async () => {
   const { open, act, ref } = await openTab()
   await open('/polls')
   const name = await ref('이름')
-  const begun = performance.now()
-  for (const text of ['봄', '여름', '가을', '겨울']) {
-    await act({ action: 'clickText', text: '추가' })
-    await act({ action: 'fill', ref: name, text })
+  for (const next of [{ action: 'fill', ref: name, text: '봄' }, { action: 'reload' }] as const) {
+    const begun = performance.now()
+    for (let row = 0; row < 3; row++) {
+      await act({ action: 'clickText', text: '추가' })
+      await act(next)
+    }
+    expect(performance.now() - begun).toBeLessThan(10_000)
   }
-  expect(performance.now() - begun).toBeLessThan(10_000)
 })
 
 test('a click that opens a dialog returns with it, and the next call answers it', async () => {

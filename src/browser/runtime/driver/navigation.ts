@@ -31,7 +31,11 @@ async function prepare(command: PageCommand) {
   })
   if (!saved) return
   await saved
-  await untilLoaded(command).catch(command.check)
+  const { origin } = new URL(webContents.getURL())
+  if (page.restlessSite !== origin) {
+    const isLoading = await untilLoaded(command).catch(command.check)
+    if (isLoading && page.requests.mayHaveStarted) page.restlessSite = origin
+  }
   // The user has gone on in this tab meanwhile.
   if (page.saved !== saved || page.person.hasTyped()) throw refusal('tab_in_use')
   page.saved = undefined

@@ -235,6 +235,8 @@ export function createPageSession(
     rendersHidden: false,
     filtered: Promise.resolve() as TypedPage['filtered'],
     saved: undefined as TypedPage['saved'],
+    /** A page of this site has been waited for in vain before it was left. Some always have a request running. */
+    restlessSite: undefined as string | undefined,
     isInField: false,
     mayBeInField: false,
     staysInField: false,
