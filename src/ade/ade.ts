@@ -22,6 +22,7 @@ const OUTSIDE = '프로젝트 폴더 안의 파일만 볼 수 있어요.'
  * patterns, and no index lock that the agent's own git could run into.
  */
 const READING = { LC_ALL: 'C', GIT_LITERAL_PATHSPECS: '1', GIT_OPTIONAL_LOCKS: '0' }
+const WHOLE_PATHS = ['-c', 'core.quotePath=false', '-c', 'diff.relative=false']
 /** Not the output of another program that the user's settings name. */
 const DIFF = ['diff', '--no-ext-diff', '--no-color']
 
@@ -57,7 +58,7 @@ export function createAde({
   if (!isAbsolutePath(projectPath)) throw new Error('프로젝트 폴더가 없어요.')
   const options = { cwd: projectPath, env, timeoutMs: GIT_TIMEOUT, maxBytes: MAX_BYTES }
   const read = (...values: string[]) =>
-    runProgram(git, ['-c', 'core.quotePath=false', ...values], { ...options, env: { ...env, ...READING } })
+    runProgram(git, [...WHOLE_PATHS, ...values], { ...options, env: { ...env, ...READING } })
   const run = async (program: string, values: string[], timeoutMs = GIT_TIMEOUT) =>
     outputOf(program, await runProgram(program, values, { ...options, timeoutMs })).trim()
 
