@@ -73,7 +73,10 @@ export function createFileDialog(
   const answer = () => {
     if (saving) {
       const wanted = name.value.trim()
-      if (!wanted || /[\\/]/.test(wanted)) return name.focus()
+      if (!wanted || /[\\/]/.test(wanted)) {
+        problem.textContent = '파일 이름을 확인해 주세요. / 와 \\ 는 쓸 수 없어요.'
+        return name.focus()
+      }
       return on.answer(join(listing.path, wanted))
     }
     if (chosen.size > 0) return on.answer([...chosen].map((one) => join(listing.path, one)))
