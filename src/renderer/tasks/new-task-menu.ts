@@ -103,6 +103,13 @@ export function createNewTaskMenu({
 
   plus.addEventListener('click', () => (place ? close() : open({ projectId: null, parentId: null })))
   start.addEventListener('click', () => startIn(getCurrentProjectId()))
+  menu.addEventListener('keydown', (event) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (!step) return
+    event.preventDefault()
+    const choices = [...menu.querySelectorAll<HTMLElement>('.choice:enabled')]
+    choices[choices.indexOf(event.target as HTMLElement) + step]?.focus()
+  })
   window.addEventListener('blur', close)
   document.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') close()
