@@ -66,7 +66,7 @@ it('opens the sample in an empty home, with a repository to work in, and once on
   await window.getByRole('button', { name: '선택', exact: true }).click()
   await chat.locator('#projectName', { hasText: 'storefront' }).waitFor()
   await untilReady(chat, 'connected')
-  expect(await ask(chat, '인사말을 "반가워요"로 바꿔줘')).toContain('인사말을 바꿨어요')
+  expect(await ask(chat, '인사말을 "반가워요!"로 바꿔줘')).toContain('인사말을 바꿨어요')
   const { panel } = await openChangePanel(chat, product)
   await panel.getByText('greeting.txt').waitFor()
 })
