@@ -314,6 +314,8 @@ it('sends a reply only after the user has seen it', async () => {
   const other = shop.messages.list().find(({ status }) => status === 'open')!
   expect(await ask(`${other.customer}님 문의 답장해줘 새걸로 보내드린다고`)).toContain('그대로 적어 주세요')
   expect(await ask(`${other.customer} 님께 새걸로 보내드린다고 답장해줘`)).toContain('그대로 적어 주세요')
+  const broken = shop.messages.list().find(({ subject }) => subject.includes('뚜껑'))!
+  expect(await ask(`${broken.customer} 님께 새 뚜껑을 보내드린다고 답장해줘`)).toContain('그대로 적어 주세요')
   await ask(`${other.customer}님한테 내일 다시 알려 드릴게요 라고 답장해줘`)
   await ask('답장보내줘')
   expect(shop.messages.get(other.id)!.messages.at(-1)!.text).toBe('내일 다시 알려 드릴게요')

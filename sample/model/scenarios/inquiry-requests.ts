@@ -39,7 +39,9 @@ export function draftReply(turn: Turn, { rest }: Clause): Step[] {
   const words = named.length === 0 && earlier ? [earlier.customer] : named
   const listed = dataOf<{ inquiries: Inquiry[] }>(turn.results[0])?.inquiries
   if (!listed) return [LIST, { say: failed(turn.results[0]) }]
-  const found = listed.filter(({ customer, subject }) => words.some((word) => `${customer} ${subject}`.includes(word)))
+  const about = (part: 'customer' | 'subject') => listed.filter((one) => words.some((word) => one[part].includes(word)))
+  // Customers ask about the same things.
+  const found = about('customer').length > 0 ? about('customer') : about('subject')
   const open = listed.filter(({ status }) => status === 'open')
   const [inquiry] = found.length === 0 && words.length === 0 && open.length === 1 ? open : found
   if (!inquiry || found.length > 1) {
