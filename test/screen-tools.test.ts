@@ -145,6 +145,10 @@ it('fills every kind of field in a hidden view, and shows what the page then loa
   expect(existsSync(file)).toBe(false)
   const callout = `document.getElementById('wfd-agent-callout')?.textContent ?? null`
   expect(await run(callout)).toBe('<b>여기</b>')
+  const placeInPage = `document.getElementById('wfd-agent-callout').getBoundingClientRect().top + scrollY`
+  const place = await run(placeInPage)
+  await run('scrollBy(0, -40)')
+  await expect.poll(() => run(placeInPage), { timeout: 10_000 }).toBe(place)
   await call('screen_press', { key: 'Escape' })
   expect(await run(callout)).toBeNull()
 

@@ -175,8 +175,15 @@ const CALLOUT_STYLE =
   'border-radius:8px;background:#1f2328;color:#fff;font-size:13px;line-height:1.45;word-break:keep-all;' +
   'overflow-wrap:anywhere;box-shadow:0 0 0 1px #ffffff40,0 4px 16px #0004;pointer-events:none'
 
-/** A bubble below an element; at the viewport's edges it moves left, or above the element. */
-export const calloutScript = (note: string, box: { x: number; y: number; height: number }) => `((note, box) => {
+interface BoxOfElement {
+  x: number
+  y: number
+  height: number
+  centre: { x: number; y: number }
+}
+
+/** A bubble below an element, which it follows; at the viewport's edges it moves left, or above the element. */
+export const calloutScript = (note: string, box: BoxOfElement) => `((note, box) => {
   ${REMOVE_CALLOUT_SCRIPT}
   const callout = Object.assign(document.createElement('div'), { id: '${CALLOUT_ID}', textContent: note })
   callout.style.cssText = '${CALLOUT_STYLE}'
@@ -186,4 +193,14 @@ export const calloutScript = (note: string, box: { x: number; y: number; height:
   const left = Math.min(box.x, document.documentElement.clientWidth - offsetWidth - 8)
   callout.style.left = Math.max(8, Math.round(left)) + 'px'
   callout.style.top = Math.max(8, Math.round(below + offsetHeight > innerHeight ? box.y - offsetHeight - 8 : below)) + 'px'
+
+  const target = document.elementFromPoint(box.centre.x, box.centre.y)
+  const start = target?.getBoundingClientRect()
+  const follow = ({ type }) => {
+    if (!target.isConnected) callout.remove()
+    if (!callout.isConnected) return removeEventListener(type, follow, true)
+    const { left, top } = target.getBoundingClientRect()
+    callout.style.translate = (left - start.left) + 'px ' + (top - start.top) + 'px'
+  }
+  if (target) for (const type of ['scroll', 'resize']) addEventListener(type, follow, true)
 })(${JSON.stringify(note)}, ${JSON.stringify(box)})`
