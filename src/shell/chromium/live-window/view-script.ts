@@ -65,7 +65,8 @@ export function connectViewScript(
       const parameters = { contextId: main ?? (await mainContext()), expression, returnByValue: true }
       return (await page.call<{ result: { value?: unknown } }>('Runtime.evaluate', parameters)).result.value
     } catch {
-      return undefined // The page has closed.
+      main = undefined
+      return undefined // The page has closed, or changed.
     }
   }
 
