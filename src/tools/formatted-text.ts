@@ -15,17 +15,16 @@ const HELPERS = `
   const refuse = (message) => ({ error: 'invalid_value', message })
   const signsIn = (text) => Array.from(new Intl.Segmenter().segment(text), ({ segment }) => segment)
   const isSeen = (sign) => /[^\\s\\u200b\\u2060]/.test(sign)
-  /**
-   * The places before and behind each letter. For a chosen picture, some editors hold a text outside the window. In a
-   * mention, nothing can be typed.
-   */
+  /** For a chosen picture, some editors hold a text outside the window. */
+  const isAway = (element) => element.getBoundingClientRect().right < -999
+  /** The places before and behind each letter. In a mention, nothing can be typed. */
   const readLetters = (editor) => {
     const letters = []
     const nodes = editor.ownerDocument.createTreeWalker(editor, NodeFilter.SHOW_TEXT)
     while (nodes.nextNode()) {
       const node = nodes.currentNode
       const { parentElement } = node
-      if (!parentElement.checkVisibility({ visibilityProperty: true }) || parentElement.getBoundingClientRect().right < -999) continue
+      if (!parentElement.checkVisibility({ visibilityProperty: true }) || isAway(parentElement)) continue
       let mention
       for (let box = parentElement; !box.isContentEditable; box = box.parentElement) mention = box
       const index = mention && [...mention.parentNode.childNodes].indexOf(mention)
@@ -45,9 +44,13 @@ const HELPERS = `
     return new Promise((noticed) => { setTimeout(noticed, 150) })
   }`
 
-/** In place of a press, which may choose a picture: that would be replaced. Yields whether the editor holds any words. */
+/**
+ * In place of a press, which may choose a picture: that would be replaced. Yields the text without what the editor says of
+ * a chosen one, or nothing if it holds no words.
+ */
 const ENTER_EDITOR = `async function (text, hadFocus) {
   ${HELPERS}
+  const hint = [...this.children].find(isAway)?.innerText.trim()
   if (!hadFocus) {
     this.focus({ preventScroll: true })
     // Some editors put back their own caret a moment later.
@@ -62,7 +65,7 @@ const ENTER_EDITOR = `async function (text, hadFocus) {
     const place = last?.to ?? [paragraph ?? this, 0]
     await select(place, place)
   }
-  return !!last
+  return last && text.replace(hint ?? '', '')
 }`
 
 const ONE_BY_ONE =
@@ -125,7 +128,7 @@ const SELECT_CHANGE = `async function (text) {
     const isOpen = (place) => place && place[0] !== this && !isIn(isApart ? 'li, table' : 'table', place)
     if (isOpen(above) && !lastPicture) words = '\\n' + words
     else if (empty) from = [empty, 0]
-    else if (isOpen(next)) {
+    else if (isOpen(next) && text.split('\\t').length <= full.split('\\t').length) {
       from = next
       words += '\\n'
     } else if (above && !lastPicture && isIn('li:not(:has([contenteditable=false]))', above)) {
@@ -155,7 +158,7 @@ const SELECT_CHANGE = `async function (text) {
   const link = words && from[0].parentElement.closest('a')
   const linked = letters.filter(({ from: [node] }) => link && link.contains(node))
   if ([linked[0]?.from, words[0] !== '\\n' && linked.at(-1)?.to].some((edge) => edge === from || edge === to)) {
-    return refuse('링크의 처음이나 끝에는 쓸 수 없어요. 링크 가운데 글자만 바꾸거나, 링크의 글을 지우고 새로 쓰세요.')
+    return refuse('링크의 처음이나 끝에는 쓸 수 없어요. 먼저 새 글자를 링크 가운데에 넣고, 그다음 옛 글자를 지우세요.')
   }
   await select(from, to)
   return words
@@ -176,14 +179,15 @@ export async function typeLines({ call, send }: Editor, text: string) {
     if (index) for (const event of NEW_PARAGRAPH) await send('Input.dispatchKeyEvent', event)
     if (!line) continue
     await send('Input.dispatchKeyEvent', { ...signEvents(line[0]!)[0], type: 'rawKeyDown' })
-    await send('Input.insertText', { text: line })
+    // With a space in it, a whole text would land beside the bold word whose beginning it replaces.
+    const [first] = line
+    for (const part of [first!, line.slice(first!.length)]) if (part) await send('Input.insertText', { text: part })
     await send('Input.dispatchKeyEvent', { type: 'keyUp' })
   }
 }
 
-/** Yields whether the editor holds any words. */
 export const enterEditor = ({ call }: Editor, text: string, hadFocus: boolean) =>
-  call<boolean>(ENTER_EDITOR, text, hadFocus)
+  call<string | undefined>(ENTER_EDITOR, text, hadFocus)
 
 /** Types over the words that differ, so that all else stays. */
 export async function changeWords(editor: Editor, text: string) {

@@ -267,8 +267,9 @@ export async function fillField(
     return readBack('')
   }
   if (isFormatted) {
-    const hasWords = await enterEditor(field, text, hasFocus)
-    if (clear && text && hasWords) {
+    const words = await enterEditor(field, text, hasFocus)
+    if (clear && words) {
+      text = words
       await changeWords(field, text)
       return readBack()
     }
