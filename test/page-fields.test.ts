@@ -193,6 +193,12 @@ const CASES: Record<string, Case> = {
     saved: '',
     reports: /invalid_value|빈 줄을/,
   },
+  'a bold word that begins a line, while a picture is chosen': {
+    page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML.replaceAll('&amp;nbsp;', ' ')"><p><b>20% 할인</b>해요.</p><div id="hint" style="position: fixed; left: -9999px">사진 위젯</div></div>
+      <script>document.onselectionchange = () => hint.remove()</script>`,
+    use: ({ fill }) => fill('본문', '50% 깜짝 할인해요.\n사진 위젯'),
+    saved: '<p><b>50% 깜짝 할인</b>해요.</p>',
+  },
   'a message above a signature with a mention and a hidden hint': {
     page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML.replaceAll('&amp;nbsp;', ' ')"><div><br></div><div><b>홍길동</b><i style="visibility: hidden">팀</i> <a contenteditable="false">@영업팀</a></div></div>`,
     async use({ fill }) {

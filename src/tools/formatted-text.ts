@@ -74,7 +74,7 @@ const ONE_BY_ONE =
 /**
  * Selects the words of a line that differ from the new text, one line that is missing there, or the place of new ones.
  * Blank lines and the width of gaps don't count: the browser reports them in another way than the editor holds them.
- * Yields what to type there.
+ * Yields what to type there, one part after the other.
  */
 const SELECT_CHANGE = `async function (text) {
   ${HELPERS}
@@ -161,7 +161,9 @@ const SELECT_CHANGE = `async function (text) {
     return refuse('링크의 처음이나 끝에는 쓸 수 없어요. 먼저 새 글자를 링크 가운데에 넣고, 그다음 옛 글자를 지우세요.')
   }
   await select(from, to)
-  return words
+  // With a space in it, a whole text would land beside the bold word whose beginning it replaces.
+  const first = from === to ? words : words.slice(0, signsIn(words)[0]?.length)
+  return [first, words.slice(first.length)]
 }`
 
 type Editor = Pick<UsedField, 'call' | 'send'>
@@ -179,9 +181,7 @@ export async function typeLines({ call, send }: Editor, text: string) {
     if (index) for (const event of NEW_PARAGRAPH) await send('Input.dispatchKeyEvent', event)
     if (!line) continue
     await send('Input.dispatchKeyEvent', { ...signEvents(line[0]!)[0], type: 'rawKeyDown' })
-    // With a space in it, a whole text would land beside the bold word whose beginning it replaces.
-    const [first] = line
-    for (const part of [first!, line.slice(first!.length)]) if (part) await send('Input.insertText', { text: part })
+    await send('Input.insertText', { text: line })
     await send('Input.dispatchKeyEvent', { type: 'keyUp' })
   }
 }
@@ -191,7 +191,7 @@ export const enterEditor = ({ call }: Editor, text: string, hadFocus: boolean) =
 
 /** Types over the words that differ, so that all else stays. */
 export async function changeWords(editor: Editor, text: string) {
-  const words = await editor.call<string | undefined>(SELECT_CHANGE, text)
-  if (words) await typeLines(editor, words)
-  else if (words === '') for (const event of keyEvents('Backspace')) await editor.send('Input.dispatchKeyEvent', event)
+  const parts = await editor.call<string[] | undefined>(SELECT_CHANGE, text)
+  for (const part of parts ?? []) if (part) await typeLines(editor, part)
+  if (parts?.[0] === '') for (const event of keyEvents('Backspace')) await editor.send('Input.dispatchKeyEvent', event)
 }
