@@ -107,7 +107,13 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
   }
   const isCell = !!this.closest('[role=grid], [role=treegrid]')
   const isCode = this.matches('textarea') && isSqueezed(this)
-  return { before: isCode ? undefined : before, isCell, hasOneLine: this.matches('input, [role=spinbutton]'), isCode }
+  return {
+    before: isCode ? undefined : before,
+    isCell,
+    hasOneLine: this.matches('input, [role=spinbutton]'),
+    isCode,
+    hasParagraphs: this.isContentEditable && !!this.querySelector('p'),
+  }
 }`
 
 /**
@@ -276,8 +282,18 @@ export async function fillField(
     // There are only pictures. The words go behind them.
     if (clear && text) return fillField(field, { takes, hasFocus, isFormatted: false }, text, false)
   }
-  type Placed = { before?: string; isCell: boolean; hasOneLine: boolean; isCode: boolean }
-  const { before, isCell, hasOneLine, isCode } = await call<Placed>(PLACE_CARET, text, clear, hasFocus)
+  type Placed = { before?: string; isCell: boolean; hasOneLine: boolean; isCode: boolean; hasParagraphs: boolean }
+  const { before, isCell, hasOneLine, isCode, hasParagraphs } = await call<Placed>(PLACE_CARET, text, clear, hasFocus)
+  if (hasParagraphs && clear && /\n|…$/.test(text)) {
+    try {
+      // Written anew, the text would get other gaps between its paragraphs: each reads as two line breaks.
+      await changeWords(field, text)
+      return await readBack()
+    } catch (error) {
+      if (text.endsWith('…')) throw error
+      await call(PLACE_CARET, text, true, true)
+    }
+  }
   if (isCode) await press([...SELECT_ALL, ...(clear ? [] : keyEvents('ArrowRight'))])
   // Some editors ignore a text that begins with a line break.
   const isNewLine = before === undefined && !clear && !isCode && text.startsWith('\n')
@@ -288,7 +304,7 @@ export async function fillField(
   } else if (isNewLine) await typeLines(field, text)
   else if (!isPasted) {
     // A line break alone would submit the field's form.
-    const line = hasOneLine ? text.replace(/[\r\n]+/g, ' ') : text
+    const line = hasOneLine ? text.replace(/[\r\n]+/g, ' ') : hasParagraphs ? text.replace(/\n\s*\n/g, '\n') : text
     const signs = before === undefined ? /[\w,./-]|\W{1,3}/gy : /[\d,./-]/gy
     const typed = (hasOneLine && line.match(signs)) || []
     await press(typed.flatMap(signEvents))
