@@ -239,7 +239,11 @@ test('dialogs answer by keyboard and find files, and a file is only replaced aft
     await window.getByRole('alertdialog', { name: '새로고침할까요?' }).waitFor()
     await window.keyboard.press(key)
     expect(await answer).toEqual({ response })
+    await window.getByRole('alertdialog').waitFor({ state: 'detached' })
   }
+
+  /** Otherwise the next keys could reach the dialog that is about to close. */
+  const untilClosed = () => window.getByRole('dialog').waitFor({ state: 'detached' })
 
   const path = join(folder, '보고서.csv')
   await writeFile(path, 'old')
@@ -249,6 +253,7 @@ test('dialogs answer by keyboard and find files, and a file is only replaced aft
   await window.getByRole('button', { name: '위로' }).click()
   await window.getByRole('option', { name: '보고서.csv' }).dblclick()
   expect(await opened).toEqual({ canceled: false, filePaths: [path] })
+  await untilClosed()
 
   // The next one begins in the same folder. With Shift a range is chosen, with Ctrl+A everything.
   for (const name of ['1.jpg', '2.jpg', '3.jpg', '4.jpg']) await writeFile(join(folder, name), '')
@@ -262,10 +267,12 @@ test('dialogs answer by keyboard and find files, and a file is only replaced aft
   await window.getByRole('option', { name: '4.jpg' }).click({ modifiers: ['Shift'] })
   await window.getByRole('button', { name: '열기' }).click()
   expect(await several).toEqual(['2.jpg', '3.jpg', '4.jpg'])
+  await untilClosed()
   const all = photos(['openFile', 'multiSelections'])
   await window.getByRole('listbox').press('ControlOrMeta+a')
   await window.getByRole('button', { name: '열기' }).click()
   expect(await all).toEqual(['1.jpg', '2.jpg', '3.jpg', '4.jpg'])
+  await untilClosed()
 
   const saved = live.showSaveDialog(1, { defaultPath: path })
   await window.getByRole('textbox', { name: '파일 이름' }).press('Enter')
@@ -277,6 +284,7 @@ test('dialogs answer by keyboard and find files, and a file is only replaced aft
   await window.getByRole('button', { name: '저장' }).click()
   expect(await saved).toEqual({ canceled: false, filePath: join(folder, '새 보고서.csv') })
   expect(existsSync(path)).toBe(true)
+  await untilClosed()
 
   // The ending stays, unless another one is typed. A date or a weight is none.
   for (const [typed, name] of [
@@ -288,6 +296,7 @@ test('dialogs answer by keyboard and find files, and a file is only replaced aft
     await window.getByRole('textbox', { name: '파일 이름' }).fill(typed)
     await window.getByRole('button', { name: '저장' }).click()
     expect(await renamed).toEqual({ canceled: false, filePath: join(folder, name) })
+    await untilClosed()
   }
 })
 
