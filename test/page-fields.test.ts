@@ -197,9 +197,9 @@ const CASES: Record<string, Case> = {
     page: `${['본문', '안내'].map((name) => `<div contenteditable role="textbox" aria-label="${name}" oninput="saved = [...document.querySelectorAll('[contenteditable]')].map((text) => text.innerHTML)"><p>주문</p><p><br></p><p>10일 마감</p><p>끝</p></div>`).join('')}`,
     async use({ fill }) {
       await fill('본문', '주문\n\n\n\n12일 마감\n\n끝')
-      return fill('안내', '예약\n\n12일 마감\n\n감사합니다')
+      return fill('안내', '예약\n\n12일 마감\n\n감사합니다…')
     },
-    saved: ['<p>주문</p><p><br></p><p>12일 마감</p><p>끝</p>', '<p>예약</p><p>12일 마감</p><p>감사합니다</p>'],
+    saved: ['<p>주문</p><p><br></p><p>12일 마감</p><p>끝</p>', '<p>예약</p><p>12일 마감</p><p>감사합니다…</p>'],
   },
   'a bold word that begins a line, while a picture is chosen': {
     page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML.replaceAll('&amp;nbsp;', ' ')"><p><b>20% 할인</b>해요.</p><div id="hint" style="position: fixed; left: -9999px">사진 위젯</div></div>

@@ -284,13 +284,13 @@ export async function fillField(
   }
   type Placed = { before?: string; isCell: boolean; hasOneLine: boolean; isCode: boolean; hasParagraphs: boolean }
   const { before, isCell, hasOneLine, isCode, hasParagraphs } = await call<Placed>(PLACE_CARET, text, clear, hasFocus)
-  if (hasParagraphs && clear && /\n|…$/.test(text)) {
+  if (hasParagraphs && clear && text.includes('\n')) {
     try {
       // Written anew, the text would get other gaps between its paragraphs: each reads as two line breaks.
       await changeWords(field, text)
       return await readBack()
-    } catch (error) {
-      if (text.endsWith('…')) throw error
+    } catch {
+      // It differs in several places.
       await call(PLACE_CARET, text, true, true)
     }
   }
