@@ -45,7 +45,7 @@ const PAGES = {
     <p style="cursor: pointer" onclick="own = document.createElement('input'); own.type = 'file'; own.click()">명세서 올리기</p>
     <div style="position: relative"><p>여기에 놓으세요</p><i style="position: absolute; inset: 0"></i></div>
     <iframe src="/kinds"></iframe>`,
-  '/kinds': `<p style="position: relative">끌어 놓기<input type="file" id="over" style="position: absolute; inset: 0; opacity: 0"></p>
+  '/kinds': `<p style="position: relative">끌어 놓기<input type="file" id="under" aria-label="대표 사진"><input type="file" id="over" style="position: absolute; inset: 0; opacity: 0"></p>
     <div role="listbox"><div role="option" onclick="parent.document.querySelector('iframe').remove()">입욕제</div></div>`,
   '/waiting': `<input aria-label="이름" onblur="go.disabled = false"><button id="go" disabled onclick="document.title = '저장'">저장</button>
     <input role="combobox" aria-label="찾기" oninput="found.innerHTML = '<li>유자</li>'" onblur="found.innerHTML = ''">
@@ -155,7 +155,10 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
     await act({ action: 'upload', ref: await ref('사진을 올려 주세요'), files: [fileURLToPath(import.meta.url)] })
     await act({ action: 'upload', ref: await ref('명세서 올리기'), files: [fileURLToPath(import.meta.url)] })
     await act({ action: 'upload', ref: await ref('끌어 놓기'), files: [fileURLToPath(import.meta.url)] })
-    expect(await read('[file, own, frames[0].over].map(({ files }) => files.length)')).toEqual([1, 1, 1])
+    await act({ action: 'upload', ref: await ref('대표 사진'), files: [fileURLToPath(import.meta.url)] })
+    expect(await read('[file, own, frames[0].over, frames[0].under].map(({ files }) => files.length)')).toEqual([
+      1, 1, 1, 1,
+    ])
     const covered = act({
       action: 'upload',
       ref: await ref('여기에 놓으세요'),

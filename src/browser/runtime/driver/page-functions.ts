@@ -209,7 +209,7 @@ export const FILE_OVER = `function () {
   ${ELEMENT_AT}
   const { left, top, width, height } = this.getBoundingClientRect()
   const hit = elementAt(this.ownerDocument, left + width / 2, top + height / 2)
-  return hit?.type === 'file' ? hit : null
+  return hit?.type === 'file' && this.type !== 'file' ? hit : null
 }`
 
 /** Counts the files before the page's own handler can empty the input, also in a shadow tree or outside the document. */
