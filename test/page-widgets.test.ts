@@ -9,6 +9,9 @@ const PAGES = {
     <input id="day" aria-label="발송일"><script>flatpickr(day, { defaultDate: '2026-03-02' })</script>`,
   // The switch is drawn over its checkbox.
   '/switch': `<label><input type="checkbox" aria-label="공개"><i style="position: absolute; left: 0; width: 50px; height: 50px"></i></label>`,
+  // A row that opens at every click but one on its box, which is drawn over a checkbox that nobody sees.
+  '/row': `<p onclick="document.title = event.target.localName"><input type="checkbox" aria-label="고르기" style="position: absolute; opacity: 0">
+    <a style="position: relative; padding: 20px" onclick="previousElementSibling.checked = true"></a></p>`,
   // It opens its list frame by frame, slowly at first.
   '/menu': `<button onclick="grow()">정렬</button><div id="list" role="listbox" style="height: 0; overflow: hidden">
     <div role="option" onclick="document.title = '이름순'">이름순</div></div><script>
@@ -95,6 +98,10 @@ test.each([true, false])('third-party widgets are operated in a tab that is show
   await open('/switch')
   expect.soft(await click('공개', 'checkbox')).not.toHaveProperty('recovery')
   expect.soft(await read('document.querySelector("input").checked')).toBe(true)
+
+  await open('/row')
+  await click('고르기', 'checkbox')
+  expect.soft(await read('[document.querySelector("input").checked, document.title]')).toEqual([true, 'a'])
 
   await open('/menu')
   await click('정렬')

@@ -71,9 +71,11 @@ export const ACTION_STATE = `function () {
   const [x, y] = [left + width / 2, top + height / 2]
   const style = getComputedStyle(this)
   const hit = elementAt(this.ownerDocument, x, y)
+  const isUnseen = /^(checkbox|radio)$/.test(this.type) && (width <= 1 || style.opacity === '0')
+  const drawn = isUnseen && !this.labels?.length && !hit?.closest('a[href], button') && this.nextElementSibling
   let owner = hit
-  // A switch may be drawn over its checkbox, in the label of both.
-  while (owner && owner !== this && owner.control !== this) owner = parentOf(owner)
+  // A switch may be drawn over its checkbox: in the label of both, or right after one that nobody sees.
+  while (owner && owner !== this && owner !== drawn && owner.control !== this) owner = parentOf(owner)
   const state = {
     // Editors of code take the keys in a text area that nobody sees.
     visible: width > 0 && height > 0 && style.visibility !== 'hidden' && style.display !== 'none' &&
