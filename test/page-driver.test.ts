@@ -32,7 +32,8 @@ const PAGES = {
     보기</span></p></div>
     <p style="position: relative"><a href="/done">가려진 링크</a><span style="position: absolute; inset: 0"></span></p>
     <button onpointerdown="document.title = 'down'">누르기</button>
-    <button style="pointer-events: none">먹통</button><input type="submit" value="변경 사항 저장" onclick="document.title = 'saved'">`,
+    <button style="pointer-events: none">먹통</button><a href="/done">변경 사항 저장 안 함</a>
+    <input type="submit" value="변경 사항 저장" onclick="document.title = 'saved'">`,
   '/new': `<input id="heading"><textarea aria-label="메모" onkeydown="
       history.replaceState(null, '', '/new/1')
       outerHTML += ''
