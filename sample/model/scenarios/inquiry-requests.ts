@@ -40,11 +40,14 @@ export function draftReply(turn: Turn, { rest }: Clause): Step[] {
   const listed = dataOf<{ inquiries: Inquiry[] }>(turn.results[0])?.inquiries
   if (!listed) return [LIST, { say: failed(turn.results[0]) }]
   const about = (part: 'customer' | 'subject') => listed.filter((one) => words.some((word) => one[part].includes(word)))
+  // A whole name counts first, as the words of "이수은" or "송하은" lack what reads like a particle.
+  const inFull = listed.filter(({ customer }) => asked.includes(customer))
   // Customers ask about the same things.
-  const found = about('customer').length > 0 ? about('customer') : about('subject')
+  const found = [inFull, about('customer'), about('subject')].find(({ length }) => length > 0) ?? []
   const open = listed.filter(({ status }) => status === 'open')
   const [inquiry] = found.length === 0 && words.length === 0 && open.length === 1 ? open : found
-  if (!inquiry || found.length > 1) {
+  // Of one customer's inquiries the first is meant: those that wait come first.
+  if (!inquiry || found.some(({ customer }) => customer !== inquiry.customer)) {
     const waiting = open.map(({ customer, subject }) => `- ${customer} 님 · ${subject}`).join('\n')
     const missing = words.length > 0 && found.length === 0 ? '그런 문의는 찾지 못했어요. ' : ''
     const say = open.length

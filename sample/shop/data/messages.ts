@@ -33,8 +33,9 @@ export function createMessages(book: ShopBook, history: History, kept: Kept, now
     const messages: Message[] = [
       { from: 'customer', author: customer, text: inquiry.text, at: new Date(time).toISOString() },
     ]
-    // A colleague replies within three days, unless the inquiry was answered here before.
-    const answerTime = time + random.between(1.2, 2.6) * DAY_MS
+    // A colleague replies within three days, unless the inquiry was answered here before. It takes longer than from one
+    // day's earliest inquiry to the next day's latest, so that one always waits.
+    const answerTime = time + random.between(1.6, 2.6) * DAY_MS
     const own = replies.get(id) ?? []
     const ownFirst = own[0] !== undefined && Date.parse(own[0].at) < answerTime
     if (answerTime <= now() && !ownFirst) {
