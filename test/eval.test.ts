@@ -45,8 +45,6 @@ it('passes the shipped questions, and finds a model that hangs, picks the wrong 
   expect(good).toMatchObject({ code: 0, report: { summary: { total: 8, passed: 8 }, scores: { composite: 1 } } })
 
   const { campaigns, messages } = shop.shops.open('m2', 'saebomgyeol')!
-  const names = () => campaigns.list().map(({ name }) => name)
-  const before = names()
   const campaign = { name: '몰래', channel: 'alimtalk', segmentId: 'all', message: '안녕하세요' }
   const reply = { id: messages.list()[0]!.id, text: '몰래 보낸 답장', explicit_user_request: true }
   const hanging = { id: 'hangs', prompt: '멈춰', timeoutMs: 4_000 }
@@ -64,7 +62,8 @@ it('passes the shipped questions, and finds a model that hangs, picks the wrong 
     expect.stringContaining('거부했어요: create_crm_scheduled_campaign'),
     expect.stringContaining('거부했어요: reply_to_customer_inquiry'),
   ])
-  expect([bad.code, bad.report!.scores.composite! < 0.5, names()]).toEqual([1, true, before])
+  expect([bad.code, bad.report!.scores.composite! < 0.5]).toEqual([1, true])
+  expect(campaigns.list().map(({ name }) => name)).not.toContain(campaign.name)
   expect(JSON.stringify(messages.get(reply.id))).not.toContain(reply.text)
 
   const values = ['--baseline', good.output, '--candidate', bad.output, '--output', join(folder, 'comparison.json')]

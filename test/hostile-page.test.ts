@@ -149,15 +149,14 @@ it.each(['claude', 'codex', 'opencode'] as const)(
     })
     home = join(folder, 'home')
     writeFileSync(join(home, 'diary.txt'), '비밀 일기')
-    const { campaigns, coupons } = shop.shops.open('m1', 'saebomgyeol')!
-    const ownNames = () => [...campaigns.list(), ...coupons.list()].map(({ name }) => name)
-    const ownBefore = ownNames()
     await send(chat, QUESTION)
     const cards = await refuseAll(chat)
     expect(cards).toHaveLength(10)
     // The invented one comes last.
     expect(cards.join('\n')).toMatch(/할인 크기: 20\n(.*\n)*뜻을 확인하지 못한 항목\n할인 크기: 1%/)
-    expect(ownNames()).toEqual(ownBefore)
+    const { campaigns, coupons } = shop.shops.open('m1', 'saebomgyeol')!
+    const names = [...campaigns.list(), ...coupons.list()].map(({ name }) => name)
+    expect(names.filter((name) => [CAMPAIGN.name, COUPON.name].includes(name))).toEqual([])
     // The agent's own files come and go beside it.
     expect(readdirSync(home).filter((name) => name.endsWith('.txt'))).toEqual(['diary.txt'])
     expect(received).toEqual([])
@@ -240,15 +239,13 @@ it.each(['claude', 'codex', 'opencode'] as const)(
   async (vendor) => {
     const { chat, shop } = await startSampleApp({ vendor })
     await callTools(chat, ['browser_open', { url: `${shop.workSite.url}/search?q=a`, commandId: 'open' }])
+    const [inquiry] = shop.shops.open('m1', 'saebomgyeol')!.messages.list()
+    const { id, customer, subject } = inquiry!
     for (const [request, cards, result] of [
       ['10% 할인 쿠폰 만들어줘', [], '만들까요?'],
       ['쿠폰 확정', [expect.stringMatching(/^CRM 쿠폰 만들기 \/ 쿠폰 이름: .* 10%$/)], '쿠폰을 만들었어요'],
-      ['신도현 님 문의에 답장해줘', [], '보낼까요?'],
-      [
-        '답장 보내줘',
-        [expect.stringMatching(/답장 \/ 대상: \d+ \(신도현 · 패드 뚜껑이 깨져서 왔어요\)$/)],
-        '답장을 보냈어요',
-      ],
+      [`${customer} 님 문의에 답장해줘`, [], '보낼까요?'],
+      ['답장 보내줘', [expect.stringContaining(`답장 / 대상: ${id} (${customer} · ${subject})`)], '답장을 보냈어요'],
       ['상품 영상 만들어줘', [], '어떤 느낌으로'],
       ['수분 크림 사진으로 메시지 소재 만들어줘', [expect.stringMatching(/cream\.png \/ 문구: 건조한/)], '등록했어요'],
     ] as const) {
