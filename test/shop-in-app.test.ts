@@ -10,8 +10,6 @@ import { makeTestFolder, type RunningApp } from './support/run-app.js'
 import { runAppOnSample } from './support/sample-app.js'
 import { couponsOfLastWeek, openShop } from './support/user-steps.js'
 
-// No order arrives between two reads.
-const now = Date.now()
 let model: Awaited<ReturnType<typeof startSampleModel>>
 let shop: SampleShop
 let folder: ReturnType<typeof makeTestFolder>
@@ -30,7 +28,7 @@ beforeAll(async () => {
 })
 afterAll(() => model.close())
 beforeEach(async () => {
-  shop = await startSampleShop({ now: () => now })
+  shop = await startSampleShop()
   folder = makeTestFolder('shop')
 })
 afterEach(async () => {
@@ -44,7 +42,7 @@ async function start(vendor: 'claude' | 'codex' | 'opencode' = 'claude') {
   chat = await app.view('chat')
 }
 
-const lastWeekOf = (shopId: string) => `합계\t${couponsOfLastWeek(shop, shopId, now)}`
+const lastWeekOf = (shopId: string) => `합계\t${couponsOfLastWeek(shop, shopId)}`
 
 it.each(['claude', 'codex', 'opencode'] as const)(
   '%s reads the shop and makes a coupon that its page shows',

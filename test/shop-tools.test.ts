@@ -11,8 +11,6 @@ import { type AgentRig, type OpenAgent, startAgentRig } from './agents/harness.j
 import { opencode } from './agents/opencode.js'
 import { couponsOfLastWeek } from './support/user-steps.js'
 
-// No order arrives between two reads.
-const now = Date.now()
 const script = join(import.meta.dirname, '../dist/product/proxy/mcp-proxy.js')
 
 // Real agent programs on the shop's tools, through the real proxy.
@@ -22,7 +20,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
   let proxy: ProxyProcess
   let agent: OpenAgent
   beforeAll(async () => {
-    shop = await startSampleShop({ now: () => now })
+    shop = await startSampleShop()
     rig = await startAgentRig(column)
     const tokenFile = join(rig.home, 'token')
     const files = { tokenFile, shopFile: shopPinFile(rig.home), logFile: join(rig.home, 'log'), script }
@@ -47,7 +45,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
 
   it("reads the shop of its conversation, and makes a coupon there that the shop's page shows", async () => {
     const { coupons } = shop.shops.open('m1', 'damsol')!
-    const uses = couponsOfLastWeek(shop, 'damsol', now)
+    const uses = couponsOfLastWeek(shop, 'damsol')
     expect(await ask('지난주 쿠폰 사용 현황을 표로 보여 줘')).toContain(`| 합계 | ${uses} |`)
 
     expect(await ask('새 쿠폰을 만들어 줘')).toContain('쿠폰 확정')

@@ -51,8 +51,8 @@ export async function changeMember(product: Page, next: RegExp) {
 }
 
 /** How many coupons were used last week, by the shop's own page. This week has none yet when it has just begun. */
-export function couponsOfLastWeek({ shops }: SampleShop, shopId: string, now: number) {
-  const monday = mondayOf(dayOf(now))
+export function couponsOfLastWeek({ shops }: SampleShop, shopId: string) {
+  const monday = mondayOf(dayOf(Date.now()))
   const week = { from: dayText(monday - 7), to: dayText(monday - 1) }
   const page = shops.open('m1', shopId)!.reports.report({ kind: 'coupons', ...week })
   return `${page.ok && page.report.totals[1]}건`

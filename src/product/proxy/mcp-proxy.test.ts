@@ -20,7 +20,9 @@ import { shopPinFile, writeShopPin } from '../shop-pin.js'
 
 // The sample creates its data at the first read.
 vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 })
-const DAY = dayOf(Date.now())
+// No order arrives between two reads.
+const NOW = Date.now()
+const DAY = dayOf(NOW)
 let folder: string
 let shop: SampleShop
 /** Called while a slow tool is running. */
@@ -38,7 +40,10 @@ beforeAll(async () => {
   const banner = { js: `import { createRequire } from 'node:module'; const require = createRequire(import.meta.url)` }
   const entryPoints = [join(import.meta.dirname, 'mcp-proxy.ts')]
   const built = build({ entryPoints, bundle: true, platform: 'node', format: 'esm', outfile: script, banner })
-  ;[shop] = await Promise.all([startSampleShop({ waitForExternalServer: async () => whileWaiting() }), built])
+  ;[shop] = await Promise.all([
+    startSampleShop({ now: () => NOW, waitForExternalServer: async () => whileWaiting() }),
+    built,
+  ])
   const logFile = join(folder, 'log')
   const files = { tokenFile: tokenFile(), shopFile: shopPinFile(folder), logFile, script }
   const start: typeof childProcesses.start = (...values) => {
