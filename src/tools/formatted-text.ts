@@ -1,6 +1,6 @@
-import { MAX_VALUE } from './ax-tree.js'
-import { keyEvents, NEW_PARAGRAPH, signEvents } from './keys.js'
+import { DELETE, keyEvents, LINE_BREAK, NEW_PARAGRAPH, signEvents } from './keys.js'
 import type { UsedField } from './page-fields.js'
+import type { SendInput } from './page-input.js'
 
 /**
  * Whether an editor holds words or pictures, and more than plain paragraphs, such as a link or a bold word: typing over all
@@ -9,7 +9,7 @@ import type { UsedField } from './page-fields.js'
  */
 export const IS_FORMATTED = `const isFormatted = (element) => !element.matches('[autocapitalize=off]') &&
     (/[^\\s\\u200b\\u2060]/.test(element.innerText) || !!element.querySelector('img, video, iframe, table, hr')) &&
-    !!element.querySelector(':not(p, div, br, span, [aria-hidden=true]), [style]:not([contenteditable=false]), [class*=ql-]')`
+    !!element.querySelector(':not(p, div, br, span, [aria-hidden=true], .ProseMirror-separator), [style]:not([contenteditable=false]), [class*=ql-]')`
 
 const HELPERS = `
   const refuse = (message) => ({ error: 'invalid_value', message })
@@ -46,9 +46,9 @@ const HELPERS = `
 
 /**
  * In place of a press, which may choose a picture: that would be replaced. Yields the text without what the editor says of
- * a chosen one, or nothing if it holds no words.
+ * a chosen one, or nothing if the editor holds no words. Lines that are added come with those above.
  */
-const ENTER_EDITOR = `async function (text, hadFocus) {
+const ENTER_EDITOR = `async function (text, hadFocus, isAdded) {
   ${HELPERS}
   const hint = [...this.children].find(isAway)?.innerText.trim()
   if (!hadFocus) {
@@ -65,105 +65,156 @@ const ENTER_EDITOR = `async function (text, hadFocus) {
     const place = last?.to ?? [paragraph ?? this, 0]
     await select(place, place)
   }
-  return last && text.replace(hint ?? '', '')
+  return last && (isAdded ? this.innerText.trimEnd() : '') + text.replace(hint ?? '', '')
 }`
 
 const ONE_BY_ONE =
   '사진과 서식이 남도록 한 줄 안에서 한 곳씩 나눠 바꾸세요. 사진까지 모두 지우고 새로 쓸 때만 먼저 빈 글로 비우세요.'
 
-/**
- * Selects the words of a line that differ from the new text, one line that is missing there, or the place of new ones.
- * Blank lines and the width of gaps don't count: the browser reports them in another way than the editor holds them.
- * Yields what to type there, one part after the other.
- */
-const SELECT_CHANGE = `async function (text) {
-  ${HELPERS}
-  const full = this.innerText
-  // Copied from a look, which shows only the beginning of a long text.
-  if (/…$/.test(text) && !/…\\s*$/.test(full) && full.length > ${MAX_VALUE}) {
-    return refuse('“…” 뒤의 글이 빠졌어요. 칸을 눌러 글을 전부 읽은 뒤 다시 쓰세요. 모두 새로 쓸 때만 먼저 빈 글로 비우세요.')
-  }
+/** The steps from some lines to others: each changes a line, removes one, or adds some before it. */
+const FIND_STEPS = `const findSteps = (lines, wanted) => {
+    const kept = [...lines, ''].map(() => Array(wanted.length + 1).fill(0))
+    for (let i = lines.length; i--; ) {
+      for (let j = wanted.length; j--; ) {
+        kept[i][j] = lines[i] === wanted[j] ? kept[i + 1][j + 1] + 1 : Math.max(kept[i + 1][j], kept[i][j + 1])
+      }
+    }
+    const steps = []
+    let isEven = true
+    for (let i = 0, j = 0; i < lines.length || j < wanted.length; i++, j++) {
+      const [start, first] = [i, j]
+      while (lines[i] !== wanted[j]) {
+        if (j === wanted.length || (i < lines.length && kept[i + 1][j] >= kept[i][j + 1])) i++
+        else j++
+      }
+      const [removed, added] = [i - start, wanted.slice(first, j)]
+      if (removed && added.length && removed !== added.length) isEven = false
+      for (let n = 0; n < removed; n++) steps.push({ at: start + n, isOld: true, added: added.slice(n, n + 1), first: first + n })
+      if (added.length > removed) steps.push({ at: i, added: added.slice(removed), first: first + removed })
+    }
+    const gone = lines.length - kept[0][0]
+    return { steps, isEven, isNew: gone > 1 && gone > kept[0][0] }
+  }`
 
-  const compare = (before, after) => {
-    const most = Math.min(before.length, after.length)
-    let same = 0
-    while (same < most && before.at(-1 - same) === after.at(-1 - same)) same++
-    let start = 0
-    while (start < most - same && before[start] === after[start]) start++
-    return [start, before.length - same, after.slice(start, after.length - same)]
-  }
+/**
+ * Selects a place in which the new text differs: words of a line, a line that is missing there, or where new ones belong.
+ * Blank lines and the width of gaps don't count: the browser reports them in another way than the editor holds them.
+ * Yields what to type there, one part after the other, or nothing if a plain text has to be written anew.
+ */
+const SELECT_CHANGE = `async function (text, isFormatted, index) {
+  ${HELPERS}
+  ${FIND_STEPS}
+  const full = this.innerText
   const gaps = /\\s*\\n\\s*/g
   const [before, after] = [full, text].map((text) => text.replace(/[\\u200b\\u2060\\ufeff]/g, '').replace(/[^\\S\\n]+/g, ' ').trim())
   const lines = before.split(gaps)
-  const [start, end, added] = compare(lines, after.split(gaps))
-  if (start === end && !added.length) {
-    return text.trim() === full.trim() ? undefined : refuse('지금 글과 같아요. 빈 줄이나 빈칸의 수는 바꿀 수 없어요.')
+  const { steps, isEven, isNew } = findSteps(lines, after.split(gaps))
+  index ??= steps.length - 1
+  if (!steps[index]) {
+    return text.trim() === full.trim() || index >= 0 ? { index, parts: [] } : refuse('지금 글과 같아요. 빈 줄이나 빈칸의 수는 바꿀 수 없어요.')
   }
-  if (end - start > 1 || (start < end && added.length > 1)) return refuse('바뀐 곳이 여러 줄이에요. ${ONE_BY_ONE}')
-
   const letters = readLetters(this)
-  if (signsIn(before).filter(isSeen).length !== letters.length) {
-    return refuse('화면에 보이지 않는 글이 섞여 있어 바꿀 수 없어요. 사용자가 직접 바꾸게 안내하세요.')
-  }
   const rest = letters.values()
   const places = lines.map((line) => signsIn(line).map((sign) => (isSeen(sign) ? rest.next().value : undefined)))
+
+  const selection = this.ownerDocument.getSelection()
   const range = this.ownerDocument.createRange()
-  const above = places[start - 1]?.at(-1).to
-  const line = places[start]
-  let from = above ?? line[0].from
-  let to = line?.at(-1).to
-  let words = added.join('\\n')
-  if (start === end) {
-    const next = line?.[0].from
-    range.setStart(...(above ?? [this, 0]))
-    range.setEnd(...(next ?? [this, this.childNodes.length]))
-    const pictures = 'img[src], video, iframe, hr, table'
-    const lastPicture = !next && [...this.querySelectorAll(pictures)].findLast((picture) => range.intersectsNode(picture))
-    if (lastPicture) range.setStartAfter(lastPicture)
-    const empty = [...this.children].find((part) => range.isPointInRange(part, 0) && part.matches('p, div') &&
-      part.isContentEditable && !isSeen(part.innerText) && !part.querySelector(pictures))
-    const isIn = (boxes, [node]) => [...this.querySelectorAll(boxes)].some((box) => box.contains(node))
-    const isApart = /\\n\\s*\\n/.test(after.match(gaps)?.[start - 1])
-    // Behind a picture's card, which lies in the editor itself, there is no place for the caret.
-    const isOpen = (place) => place && place[0] !== this && !isIn(isApart ? 'li, table' : 'table', place)
-    if (isOpen(above) && !lastPicture) words = '\\n' + words
-    else if (empty) from = [empty, 0]
-    else if (isOpen(next) && text.split('\\t').length <= full.split('\\t').length) {
-      from = next
-      words += '\\n'
-    } else if (above && !lastPicture && isIn('li:not(:has([contenteditable=false]))', above)) {
-      words = '\\n\\n' + words // In an empty entry, a line break ends the list.
-    } else return refuse('목록, 표, 사진 곁에는 줄을 더할 수 없어요. 사용자가 그 위나 아래에 빈 줄을 만들게 안내하세요.')
-    to = from
-  } else if (added.length) {
-    const signs = signsIn(lines[start])
-    const [first, last, typed] = compare(signs, signsIn(words))
-    words = typed.join('')
-    from = (first < last && line[first]?.from) || (line[first - 1]?.to ?? line[first].from)
-    // Behind a bold word or a link, a new one isn't part of that.
-    if (first === last && words[0] === ' ' && signs[first] === ' ' && from[1] === from[0].length) {
-      from = line[first + 1].from
-      words = words.slice(1) + ' '
+  const partsBetween = (from, to) => {
+    range.setStart(...from)
+    range.setEnd(...to)
+    return [...range.cloneContents().querySelectorAll('*')]
+  }
+  const isText = (part) =>
+    part.matches('a, b, strong, i, em, u, s, del, sub, sup, mark, code, font, span, br, p, div, li, ul, ol, h1, h2, h3, h4, h5, h6')
+  const locate = ({ at, isOld, added, first }) => {
+    const above = places[at - 1]?.at(-1).to
+    const line = places[at]
+    let from = line?.[0].from
+    let to = line?.at(-1).to
+    let words = added.join('\\n')
+    let next = places[at + 1]?.[0].from
+    if (!isOld) {
+      next = from
+      range.setStart(...(above ?? [this, 0]))
+      range.setEnd(...(next ?? [this, this.childNodes.length]))
+      const pictures = 'img[src], video, iframe, hr, table'
+      const lastPicture = !next && [...this.querySelectorAll(pictures)].findLast((picture) => range.intersectsNode(picture))
+      if (lastPicture) range.setStartAfter(lastPicture)
+      const empty = [...this.children].filter((part) => range.isPointInRange(part, 0) && part.matches('p, div') &&
+        part.isContentEditable && !isSeen(part.innerText) && !part.querySelector(pictures))
+      const isIn = (boxes, [node]) => [...this.querySelectorAll(boxes)].some((box) => box.contains(node))
+      const [upper, lower] = [first - 1, first + added.length - 1].map((gap) => after.match(gaps)?.[gap]?.split('\\n').length)
+      const isSameBox = (boxes) => above && next && !!above[0].parentElement.closest(boxes) &&
+        above[0].parentElement.closest(boxes) === next[0].parentElement.closest(boxes)
+      const isApart = upper > (above && isIn('li > p', above) ? 3 : 2) && !isSameBox('ul, ol')
+      // Behind a picture's card, which lies in the editor itself, there is no place for the caret.
+      const isOpen = (place) => place && place[0] !== this && !isIn(isApart ? 'li, table' : 'table', place)
+      if (empty.length && upper > lower) {
+        from = [empty.at(-1), 0]
+        words = '\\n' + words
+      } else if (isOpen(above) && !lastPicture) {
+        from = above
+        words = '\\n' + words
+        if (isSameBox('p') && upper + lower < 5) words = words.replaceAll('\\n', '\\v')
+      } else if (empty.length) from = [empty[0], 0]
+      else if (isOpen(next) && text.split('\\t').length <= full.split('\\t').length) words += '\\n'
+      else if (above && !lastPicture && isIn('li:not(:has([contenteditable=false]))', above)) {
+        from = above
+        words = '\\n\\n' + words // In an empty entry, a line break ends the list.
+      } else return refuse('목록, 표, 사진 곁에는 줄을 더할 수 없어요. ' +
+        '사진을 누르고 Enter를 눌러 빈 줄을 만든 뒤 다시 쓰세요. 안 되면 사용자에게 빈 줄을 부탁하세요.')
+      to = from
+    } else if (added.length) {
+      const signs = signsIn(lines[at])
+      const typed = signsIn(words)
+      const most = Math.min(signs.length, typed.length)
+      let same = 0
+      while (same < most && signs.at(-1 - same) === typed.at(-1 - same)) same++
+      let start = 0
+      while (start < most - same && signs[start] === typed[start]) start++
+      const end = signs.length - same
+      words = typed.slice(start, typed.length - same).join('')
+      from = (start < end && line[start]?.from) || (line[start - 1]?.to ?? line[start].from)
+      // Behind a bold word or a link, a new one isn't part of that.
+      if (start === end && words[0] === ' ' && signs[start] === ' ' && from[1] === from[0].length) {
+        from = line[start + 1].from
+        words = words.slice(1) + ' '
+      }
+      to = start < end ? (line[end - 1]?.to ?? line[end].from) : from
+    } else if (above && partsBetween(above, from).every(isText)) {
+      // With the line break before it.
+      selection.collapse(...from)
+      selection.modify('move', 'backward', 'character')
+      from = [selection.anchorNode, selection.anchorOffset]
     }
-    to = first < last ? (line[last - 1]?.to ?? line[last].from) : from
+
+    // CKEditor tells its page of a new paragraph, and a chat then sends the message. A plain text can be pasted anew.
+    if (!isFormatted && words.includes('\\n') && this.matches('.ck')) return refuse('')
+    if (partsBetween(from, to).some((part) => !isText(part) || (words && part.textContent))) {
+      return refuse('바뀐 곳에 사진이나 서식이 섞여 있어요. ${ONE_BY_ONE}')
+    }
+    const link = words && from[0].parentElement.closest('a')
+    const linked = letters.filter(({ from: [node] }) => link && link.contains(node))
+    if ([linked[0]?.from, !/^[\\n\\v]/.test(words) && linked.at(-1)?.to].some((edge) => edge === from || edge === to)) {
+      return refuse('링크의 처음이나 끝에는 쓸 수 없어요. 먼저 새 글자를 링크 가운데에 넣고, 그다음 옛 글자를 지우세요.')
+    }
+    // What is below may take its format.
+    const isFirstLine = isOld && !words && !above && next && partsBetween(to, next).every((part) => part.matches('p, div, span, br'))
+    return { from, to, words, isFirstLine }
   }
 
-  range.setStart(...from)
-  range.setEnd(...to)
-  const isLost = (part) => (words && part.textContent) ||
-    !part.matches('a, b, strong, i, em, u, s, del, sub, sup, mark, code, font, span, br, p, div, li, ul, ol, h1, h2, h3, h4, h5, h6')
-  if ([...range.cloneContents().querySelectorAll('*')].some(isLost)) {
-    return refuse('바뀐 곳에 사진이나 서식이 섞여 있어요. ${ONE_BY_ONE}')
-  }
-  const link = words && from[0].parentElement.closest('a')
-  const linked = letters.filter(({ from: [node] }) => link && link.contains(node))
-  if ([linked[0]?.from, words[0] !== '\\n' && linked.at(-1)?.to].some((edge) => edge === from || edge === to)) {
-    return refuse('링크의 처음이나 끝에는 쓸 수 없어요. 먼저 새 글자를 링크 가운데에 넣고, 그다음 옛 글자를 지우세요.')
-  }
+  const found = (isFormatted ? isNew || !isEven : isNew && !isEven) ? [refuse('바뀐 곳이 여러 줄이에요. ${ONE_BY_ONE}')]
+    : signsIn(before).filter(isSeen).length !== letters.length
+      ? [refuse('화면에 보이지 않는 글이 섞여 있어 바꿀 수 없어요. 사용자가 직접 바꾸게 안내하세요.')]
+      : steps.map(locate)
+  const fault = found.find(({ error }) => error)
+  if (fault) return isFormatted ? fault : undefined
+
+  const { from, to, words, isFirstLine } = found[index]
   await select(from, to)
   // With a space in it, a whole text would land beside the bold word whose beginning it replaces.
   const first = from === to ? words : words.slice(0, signsIn(words)[0]?.length)
-  return [first, words.slice(first.length)]
+  return { index, parts: [first, words.slice(first.length)], isFirstLine }
 }`
 
 type Editor = Pick<UsedField, 'call' | 'send'>
@@ -174,24 +225,59 @@ const CHECK_NEW_LINE = `function () {
   return this.querySelector('[data-contents]') ? { error: 'invalid_value', message } : null
 }`
 
-/** Types as an input method does: without a key before it, a text couldn't be undone. */
+/**
+ * Types as an input method does: without a key before it, a text couldn't be undone. Editors that make another sign or a
+ * format of **…**, "…" or 2x4 expect its end by itself, and would otherwise lose letters.
+ */
+async function typeText(send: SendInput, text: string) {
+  const [, start, end] = /^(.*?)(\p{N}+|[^\p{L}\p{N}\s]|)$/su.exec(text)!
+  await send('Input.dispatchKeyEvent', { ...signEvents(text[0]!)[0], type: 'rawKeyDown' })
+  for (const part of [start, end]) if (part) await send('Input.insertText', { text: part })
+  await send('Input.dispatchKeyEvent', { type: 'keyUp' })
+}
+
+/** Each line break begins a paragraph, or with `\v` only a line. */
 export async function typeLines({ call, send }: Editor, text: string) {
   if (text.includes('\n')) await call(CHECK_NEW_LINE)
-  for (const [index, line] of text.split('\n').entries()) {
-    if (index) for (const event of NEW_PARAGRAPH) await send('Input.dispatchKeyEvent', event)
-    if (!line) continue
-    await send('Input.dispatchKeyEvent', { ...signEvents(line[0]!)[0], type: 'rawKeyDown' })
-    await send('Input.insertText', { text: line })
-    await send('Input.dispatchKeyEvent', { type: 'keyUp' })
+  for (const part of text.split(/([\n\v])/)) {
+    const keys = { '\n': NEW_PARAGRAPH, '\v': LINE_BREAK }[part]
+    for (const event of keys ?? []) await send('Input.dispatchKeyEvent', event)
+    if (part && !keys) await typeText(send, part)
   }
 }
 
-export const enterEditor = ({ call }: Editor, text: string, hadFocus: boolean) =>
-  call<string | undefined>(ENTER_EDITOR, text, hadFocus)
+export const enterEditor = ({ call }: Editor, text: string, hadFocus: boolean, isAdded: boolean) =>
+  call<string | undefined>(ENTER_EDITOR, text, hadFocus, isAdded)
 
-/** Types over the words that differ, so that all else stays. */
-export async function changeWords(editor: Editor, text: string) {
-  const parts = await editor.call<string[] | undefined>(SELECT_CHANGE, text)
-  for (const part of parts ?? []) if (part) await typeLines(editor, part)
-  if (parts?.[0] === '') for (const event of keyEvents('Backspace')) await editor.send('Input.dispatchKeyEvent', event)
+interface Change {
+  index: number
+  parts: string[]
+  isFirstLine?: boolean
 }
+
+/**
+ * Types over what differs, so that all else stays. The last place comes first: those before it don't move. Yields whether
+ * the text is changed now. A plain one may have to be written anew.
+ */
+export async function changeWords({ call, send }: Editor, text: string, isFormatted: boolean) {
+  let index: number | null = null
+  do {
+    const change: Change | undefined = await call(SELECT_CHANGE, text, isFormatted, index)
+    if (!change) return false
+    const { parts, isFirstLine } = change
+    for (const part of parts) if (part) await typeLines({ call, send }, part)
+    const keys = parts[0] === '' ? [...keyEvents('Backspace'), ...(isFirstLine ? DELETE : [])] : []
+    for (const event of keys) await send('Input.dispatchKeyEvent', event)
+    index = change.index - 1
+  } while (index >= 0)
+  return true
+}
+
+/** A look shows only the beginning of a long text. Written back, it would cost the rest. */
+export const CHECK_REST = `function (text) {
+  const [full, copy] = [this.value ?? this.innerText, text].map((text) => text.replace(/\\s/g, ''))
+  const end = copy.slice(-21, -1)
+  if (end.length < 20 || !full.includes(end) || full.includes(end + '…')) return
+  const message = '“…” 뒤의 글이 빠졌어요. 칸을 눌러 글을 전부 읽은 뒤 다시 쓰세요. 모두 새로 쓸 때만 먼저 빈 글로 비우세요.'
+  return { error: 'invalid_value', message }
+}`

@@ -5,7 +5,7 @@ export interface KeyFields {
   windowsVirtualKeyCode: number
   nativeVirtualKeyCode: number
   text?: string
-  /** 2 for Ctrl, 4 for Cmd. */
+  /** 2 for Ctrl, 4 for Cmd, 8 for Shift. */
   modifiers?: number
   /** What the browser does in an editor, whatever the key. */
   commands?: string[]
@@ -47,6 +47,11 @@ export const SELECT_ALL = eventsOf({ ...named('a', 65), modifiers: process.platf
 
 /** As Enter in an editor, but without that key, which sends the message in a chat. */
 export const NEW_PARAGRAPH = eventsOf({ ...named('Process', 229), commands: ['insertParagraph'] })
+
+/** Shift+Enter. In a chat, too, it only begins a line. */
+export const LINE_BREAK = eventsOf({ ...named('Enter', 13), text: '\r', modifiers: 8 })
+
+export const DELETE = eventsOf(named('Delete', 46))
 
 /** The parameters of the two `Input.dispatchKeyEvent` commands that press a key. */
 export const keyEvents = (name: KeyName) => eventsOf(KEYS[name])

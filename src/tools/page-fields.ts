@@ -1,4 +1,4 @@
-import { changeWords, enterEditor, IS_FORMATTED, typeLines } from './formatted-text.js'
+import { CHECK_REST, changeWords, enterEditor, IS_FORMATTED, typeLines } from './formatted-text.js'
 import { keyEvents, SELECT_ALL, signEvents } from './keys.js'
 import { NEXT_TASK_SCRIPT } from './next-task.js'
 import {
@@ -45,6 +45,8 @@ export interface FieldKind {
   hasFocus: boolean
   /** An editor with pictures, links or the like, which isn't pressed. */
   isFormatted: boolean
+  /** An editor whose plain text has several lines. */
+  hasLines: boolean
 }
 
 export const FIELD_KIND = `function () {
@@ -60,7 +62,10 @@ export const FIELD_KIND = `function () {
     : (element.closest('label')?.control ?? element).closest(buttons) ? 'nothing' : 'press'
   // The body of a frame is its active element also while the focus is elsewhere.
   const isFocused = element.ownerDocument.hasFocus() && hasFocus(element)
-  return { takes, hasFocus: isFocused, isFormatted: takes === 'text' && isFormatted(element) }
+  // Those of code and Draft.js draw their lines in ways of their own.
+  const hasLines = element.isContentEditable && !element.matches('[autocapitalize=off]') &&
+    !element.querySelector('[data-contents]') && /\\S\\s*\\n\\s*\\S/.test(element.innerText)
+  return { takes, hasFocus: isFocused, isFormatted: takes === 'text' && isFormatted(element), hasLines }
 }`
 
 /**
@@ -100,19 +105,21 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
     })
     selection.selectAllChildren(this)
     await isNoticed
-    // One that is in use may look only every 100 ms.
-    if (hadFocus) await new Promise((polled) => { setTimeout(polled, 150) })
+    // Some look only every 100 ms.
+    await new Promise((polled) => { setTimeout(polled, 150) })
     // The page may have drawn the editor anew, and entered another field.
     if (!hasFocus(this)) return { error: 'element_unavailable', message: '${UNTYPED}' }
   }
   const isCell = !!this.closest('[role=grid], [role=treegrid]')
   const isCode = this.matches('textarea') && isSqueezed(this)
+  const hasParagraphs = this.isContentEditable && !!this.querySelector('p') && /\\S\\s*\\n\\s*\\S/.test(this.innerText)
   return {
     before: isCode ? undefined : before,
     isCell,
     hasOneLine: this.matches('input, [role=spinbutton]'),
     isCode,
-    hasParagraphs: this.isContentEditable && !!this.querySelector('p'),
+    hasParagraphs,
+    hasBreaks: hasParagraphs && /\\S *\\n *\\S/.test(this.innerText),
   }
 }`
 
@@ -120,10 +127,10 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
  * Many editors make a paragraph of each line only when the text is pasted. Yields whether the page has taken it. Some would
  * take a text without markup later, and then it would be there twice.
  */
-const PASTE = `function (text) {
-  const paragraphs = text.split(/\\s*\\n\\s*/).map((line) => {
+const PASTE = `function (text, lines) {
+  const paragraphs = lines.split('\\n').map((line) => {
     const paragraph = document.createElement('p')
-    paragraph.textContent = line
+    paragraph.innerText = line.replaceAll('\\v', '\\n')
     return paragraph.outerHTML
   })
   const clipboardData = new DataTransfer()
@@ -225,6 +232,13 @@ const isSameNumber = (value: string, text: string) =>
 const isSame = (value: string, text: string) =>
   isSameNumber(value, text) && (bare(value) === bare(text) || /^\d+$/.test(bare(text)))
 
+/**
+ * A browser reports two line breaks between paragraphs, three more for an empty one, and one within a paragraph. That is
+ * marked with `\v` where the text had such ones before. Elsewhere, each line is meant as a paragraph.
+ */
+const asParagraphs = (text: string, hasBreaks: boolean) =>
+  (hasBreaks ? text.replace(/(?<!\n *) *\n(?! *\n) */g, '\v') : text).replace(/(?: *\n){2,3} */g, '\n')
+
 /** What a field shows after it was filled in. */
 export interface Kept {
   /** That of a field, or the text of an editor. */
@@ -244,7 +258,7 @@ export interface Kept {
  */
 export async function fillField(
   field: UsedField,
-  { takes, hasFocus, isFormatted }: FieldKind,
+  { takes, hasFocus, isFormatted, hasLines }: FieldKind,
   text: string,
   clear = true,
 ): Promise<Kept> {
@@ -267,54 +281,53 @@ export async function fillField(
       clear || before !== undefined ? isSame(value, (clear ? '' : before) + text) : bare(value).includes(bare(text))
     return { value, isTaken, before, isChanged: !isKept }
   }
+  // With such signs, some editors hold an empty line open.
+  text = text.replace(/[\u200b\ufeff]/g, '')
+  if (clear && text.endsWith('…')) await call(CHECK_REST, text)
   await willChange()
   if (takes === 'value') {
     await call(SET_VALUE, text, clear)
     return readBack('')
   }
-  if (isFormatted) {
-    const words = await enterEditor(field, text, hasFocus)
-    if (clear && words) {
-      text = words
-      await changeWords(field, text)
-      return readBack()
+  if (isFormatted || (hasLines && clear && text.includes('\n'))) {
+    const isAdded = !clear && text.startsWith('\n')
+    const words = await enterEditor(field, text, hasFocus, isAdded)
+    if (words && (clear || isAdded)) {
+      if (clear) text = words
+      if (await changeWords(field, words, isFormatted)) return readBack()
+      hasFocus = true
     }
     // There are only pictures. The words go behind them.
-    if (clear && text) return fillField(field, { takes, hasFocus, isFormatted: false }, text, false)
+    else if (clear && text) return fillField(field, { takes, hasFocus, isFormatted: false, hasLines }, text, false)
   }
-  type Placed = { before?: string; isCell: boolean; hasOneLine: boolean; isCode: boolean; hasParagraphs: boolean }
-  const { before, isCell, hasOneLine, isCode, hasParagraphs } = await call<Placed>(PLACE_CARET, text, clear, hasFocus)
-  if (hasParagraphs && clear && text.includes('\n')) {
-    try {
-      // Written anew, the text would get other gaps between its paragraphs: each reads as two line breaks.
-      await changeWords(field, text)
-      return await readBack()
-    } catch {
-      // It differs in several places.
-      await call(PLACE_CARET, text, true, true)
-    }
+  type Placed = Record<'isCell' | 'hasOneLine' | 'isCode' | 'hasParagraphs' | 'hasBreaks', boolean> & {
+    before?: string
   }
+  const placed = await call<Placed>(PLACE_CARET, text, clear, hasFocus)
+  const { before, isCell, hasOneLine, isCode, hasParagraphs, hasBreaks } = placed
   if (isCode) await press([...SELECT_ALL, ...(clear ? [] : keyEvents('ArrowRight'))])
   // Some editors ignore a text that begins with a line break.
   const isNewLine = before === undefined && !clear && !isCode && text.startsWith('\n')
-  const isPasted = before === undefined && !isNewLine && /\S\s*\n\s*\S/.test(text) && (await call<boolean>(PASTE, text))
+  const paragraphs = asParagraphs(text, hasBreaks)
+  const isPasted =
+    before === undefined && !isNewLine && /\S\s*\n\s*\S/.test(text) && (await call<boolean>(PASTE, text, paragraphs))
   if (!text) {
     // In an empty field it would remove the last of the choices in front of it. One in a table may stand for a full cell.
     if (clear && (before !== '' || isCell)) await press(keyEvents('Backspace'))
   } else if (isNewLine) await typeLines(field, text)
   else if (!isPasted) {
     // A line break alone would submit the field's form.
-    const line = hasOneLine ? text.replace(/[\r\n]+/g, ' ') : hasParagraphs ? text.replace(/\n\s*\n/g, '\n') : text
+    const line = hasOneLine ? text.replace(/[\r\n]+/g, ' ') : hasParagraphs ? paragraphs : text
     const signs = before === undefined ? /[\w,./-]|\W{1,3}/gy : /[\d,./-]/gy
     const typed = (hasOneLine && line.match(signs)) || []
     await press(typed.flatMap(signEvents))
     const rest = line.slice(typed.join('').length)
-    const [first] = rest
-    if (first) {
-      await press([{ ...signEvents(first)[0], type: 'rawKeyDown' }])
+    if (before === undefined && !isCode) await typeLines(field, rest)
+    else if (rest) {
+      await press([{ ...signEvents(rest[0]!)[0], type: 'rawKeyDown' }])
       await send('Input.insertText', { text: rest })
+      await press([{ type: 'keyUp' }])
     }
-    await press([{ type: 'keyUp' }])
     // Some editors leave the caret before a line break at the end.
     if (/[\r\n]$/.test(text)) await call(PLACE_CARET, '', false)
   }
