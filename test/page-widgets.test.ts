@@ -47,7 +47,7 @@ const PAGES = {
     box.addEventListener('beforeinput', (event) => {
       event.preventDefault()
       const isAll = getSelection().toString().trim() === box.innerText.trim()
-      saved = (isAll ? '' : saved) + (event.data ?? '')
+      saved = (isAll ? '' : saved) + (event.inputType === 'insertParagraph' ? '\\n' : event.data ?? '')
       draw()
     })</script>`,
   '/framed-editor': `<iframe srcdoc="<body contenteditable role=textbox aria-label=본문>옛 글"></iframe>`,
