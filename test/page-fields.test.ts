@@ -260,7 +260,7 @@ const CASES: Record<string, Case> = {
           return cut
         },
         saved: '곧 열어요…',
-        reports: /invalid_value|전부 읽은/,
+        reports: /invalid_value|전부/,
       },
     ]),
   ),

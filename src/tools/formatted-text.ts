@@ -273,11 +273,12 @@ export async function changeWords({ call, send }: Editor, text: string, isFormat
   return true
 }
 
-/** A look shows only the beginning of a long text. Written back, it would cost the rest. */
+/** A look shows only the beginning of a long text, unless its field has the focus. Written back, it would cost the rest. */
 export const CHECK_REST = `function (text) {
   const [full, copy] = [this.value ?? this.innerText, text].map((text) => text.replace(/\\s/g, ''))
   const end = copy.slice(-21, -1)
   if (end.length < 20 || !full.includes(end) || full.includes(end + '…')) return
-  const message = '“…” 뒤의 글이 빠졌어요. 칸을 눌러 글을 전부 읽은 뒤 다시 쓰세요. 모두 새로 쓸 때만 먼저 빈 글로 비우세요.'
+  this.focus({ preventScroll: true })
+  const message = '“…” 뒤의 글이 빠졌어요. 화면을 다시 읽으면 글이 전부 나와요. 그 글을 고쳐 쓰세요. 모두 새로 쓸 때만 먼저 빈 글로 비우세요.'
   return { error: 'invalid_value', message }
 }`
