@@ -205,10 +205,15 @@ const CASES: Record<string, Case> = {
     page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML"><p>[필독]</p><p>매장 안내</p><p><br></p><p>주소: 서울<br>전화: 02</p><p><br></p><p>주차 2대</p><p>할인</p><p>끝</p></div>`,
     async use({ fill }) {
       await fill('본문', '매장 안내\n\n\n\n\n주소: 부산\n전화: 02\n\n\n\n\n주차 3대\n\n할인\n\n끝')
-      return fill('본문', '매장 안내\n\n\n\n\n주소: 부산\n메일: a@b.c\n전화: 02\n\n\n\n\n연중무휴\n\n주차 3대\n\n끝')
+      return fill('본문', '매장\n\n\n\n\n주소: 부산\n메일: a@b.c\n전화: 02\n\n\n\n\n연중무휴\n\n주차 3대\n\n끝')
     },
     saved:
-      '<p>매장 안내</p><p><br></p><p>주소: 부산<br>메일: a@b.c<br>전화: 02</p><p><br></p><p>연중무휴</p><p>주차 3대</p><p>끝</p>',
+      '<p>매장</p><p><br></p><p>주소: 부산<br>메일: a@b.c<br>전화: 02</p><p><br></p><p>연중무휴</p><p>주차 3대</p><p>끝</p>',
+  },
+  'prices of a table, one of which was that of the next row': {
+    page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerText"><table><tr><td>작은 것</td><td>9,000원</td></tr><tr><td>큰 것</td><td>12,000원</td></tr></table><p>끝</p></div>`,
+    use: ({ fill }) => fill('본문', '작은 것\t12,000원\n큰 것\t15,000원\n\n끝'),
+    saved: '작은 것\t12,000원\n큰 것\t15,000원\n\n끝',
   },
   'an entry between two whose words are paragraphs': {
     page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML"><ol><li><p>적신다</p></li><li><p>말린다</p></li></ol></div>`,

@@ -71,29 +71,47 @@ const ENTER_EDITOR = `async function (text, hadFocus, isAdded) {
 const ONE_BY_ONE =
   '사진과 서식이 남도록 한 줄 안에서 한 곳씩 나눠 바꾸세요. 사진까지 모두 지우고 새로 쓸 때만 먼저 빈 글로 비우세요.'
 
-/** The steps from some lines to others: each changes a line, removes one, or adds some before it. */
+/**
+ * The fewest steps from some lines to others: each changes a line, removes one, or adds some before it. A line is changed
+ * rather than replaced, the more so the more of it stays.
+ */
 const FIND_STEPS = `const findSteps = (lines, wanted) => {
-    const kept = [...lines, ''].map(() => Array(wanted.length + 1).fill(0))
+    const alike = (one, other) => {
+      const most = Math.min(one.length, other.length)
+      let start = 0
+      while (start < most && one[start] === other[start]) start++
+      let end = 0
+      while (end < most - start && one.at(-1 - end) === other.at(-1 - end)) end++
+      return (start + end) / Math.max(one.length, other.length)
+    }
+    const left = [...lines, ''].map((_, i) => [...wanted, ''].map((_, j) => lines.length - i + wanted.length - j))
     for (let i = lines.length; i--; ) {
       for (let j = wanted.length; j--; ) {
-        kept[i][j] = lines[i] === wanted[j] ? kept[i + 1][j + 1] + 1 : Math.max(kept[i + 1][j], kept[i][j + 1])
+        const change = lines[i] === wanted[j] ? 0 : 1.9 - alike(lines[i], wanted[j])
+        left[i][j] = Math.min(left[i + 1][j + 1] + change, left[i + 1][j] + 1, left[i][j + 1] + 1)
       }
     }
     const steps = []
-    let isEven = true
-    for (let i = 0, j = 0; i < lines.length || j < wanted.length; i++, j++) {
-      const [start, first] = [i, j]
-      while (lines[i] !== wanted[j]) {
-        if (j === wanted.length || (i < lines.length && kept[i + 1][j] >= kept[i][j + 1])) i++
-        else j++
+    let gone = 0
+    for (let i = 0, j = 0; i < lines.length || j < wanted.length; ) {
+      const added = wanted.slice(j, j + 1)
+      if (lines[i] === wanted[j]) {
+        i++
+        j++
+      } else if (j < wanted.length && left[i][j] === left[i][j + 1] + 1) {
+        const last = steps.at(-1)
+        if (last?.at === i) last.added.push(...added)
+        else steps.push({ at: i, added, first: j })
+        j++
+      } else if (i < lines.length && left[i][j] === left[i + 1][j] + 1) {
+        steps.push({ at: i++, isOld: true, added: [], first: j })
+        gone++
+      } else {
+        steps.push({ at: i, isOld: true, added, first: j })
+        if (alike(lines[i++], wanted[j++]) < 0.25) gone++
       }
-      const [removed, added] = [i - start, wanted.slice(first, j)]
-      if (removed && added.length && removed !== added.length) isEven = false
-      for (let n = 0; n < removed; n++) steps.push({ at: start + n, isOld: true, added: added.slice(n, n + 1), first: first + n })
-      if (added.length > removed) steps.push({ at: i, added: added.slice(removed), first: first + removed })
     }
-    const gone = lines.length - kept[0][0]
-    return { steps, isEven, isNew: gone > 1 && gone > kept[0][0] }
+    return { steps, isNew: gone > 1 && gone > lines.length / 2 }
   }`
 
 /**
@@ -108,7 +126,7 @@ const SELECT_CHANGE = `async function (text, isFormatted, index) {
   const gaps = /\\s*\\n\\s*/g
   const [before, after] = [full, text].map((text) => text.replace(/[\\u200b\\u2060\\ufeff]/g, '').replace(/[^\\S\\n]+/g, ' ').trim())
   const lines = before.split(gaps)
-  const { steps, isEven, isNew } = findSteps(lines, after.split(gaps))
+  const { steps, isNew } = findSteps(lines, after.split(gaps))
   index ??= steps.length - 1
   if (!steps[index]) {
     return text.trim() === full.trim() || index >= 0 ? { index, parts: [] } : refuse('지금 글과 같아요. 빈 줄이나 빈칸의 수는 바꿀 수 없어요.')
@@ -190,7 +208,10 @@ const SELECT_CHANGE = `async function (text, isFormatted, index) {
 
     // CKEditor tells its page of a new paragraph, and a chat then sends the message. A plain text can be pasted anew.
     if (!isFormatted && words.includes('\\n') && this.matches('.ck')) return refuse('')
-    if (partsBetween(from, to).some((part) => !isText(part) || (words && part.textContent))) {
+    // Typed anew elsewhere, a line would lose its links and bold words.
+    const isMoved = isOld && !added.length && steps.some((step) => !step.isOld && step.added.includes(lines[at])) &&
+      line.some((letter) => letter && !letter.from[0].parentElement.matches('p, div, li, span'))
+    if (isMoved || partsBetween(from, to).some((part) => !isText(part) || (words && part.textContent))) {
       return refuse('바뀐 곳에 사진이나 서식이 섞여 있어요. ${ONE_BY_ONE}')
     }
     const link = words && from[0].parentElement.closest('a')
@@ -199,11 +220,11 @@ const SELECT_CHANGE = `async function (text, isFormatted, index) {
       return refuse('링크의 처음이나 끝에는 쓸 수 없어요. 먼저 새 글자를 링크 가운데에 넣고, 그다음 옛 글자를 지우세요.')
     }
     // What is below may take its format.
-    const isFirstLine = isOld && !words && !above && next && partsBetween(to, next).every((part) => part.matches('p, div, span, br'))
+    const isFirstLine = isOld && !added.length && !above && next && partsBetween(to, next).every((part) => part.matches('p, div, span, br'))
     return { from, to, words, isFirstLine }
   }
 
-  const found = (isFormatted ? isNew || !isEven : isNew && !isEven) ? [refuse('바뀐 곳이 여러 줄이에요. ${ONE_BY_ONE}')]
+  const found = isNew ? [refuse('바뀐 곳이 여러 줄이에요. ${ONE_BY_ONE}')]
     : signsIn(before).filter(isSeen).length !== letters.length
       ? [refuse('화면에 보이지 않는 글이 섞여 있어 바꿀 수 없어요. 사용자가 직접 바꾸게 안내하세요.')]
       : steps.map(locate)
