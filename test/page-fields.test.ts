@@ -230,6 +230,11 @@ const CASES: Record<string, Case> = {
     use: ({ fill }) => fill('본문', '여름 세일\n무료 배송'),
     saved: '여름 세일\n\n무료 배송',
   },
+  'blank lines that go, as all that changes': {
+    page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML"><p>여름 세일</p><p><br></p><p>무료 배송</p></div>`,
+    use: ({ fill }) => fill('본문', '여름 세일\r\n무료 배송'),
+    saved: '<p>여름 세일</p><p>무료 배송</p>',
+  },
   'blank lines in a new text': {
     page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML"><p><br></p></div>`,
     use: ({ fill }) => fill('본문', '여름 세일\n\n무료 배송'),

@@ -129,7 +129,8 @@ const SELECT_CHANGE = `async function (text, isFormatted, index) {
   const { steps, isNew } = findSteps(lines, after.split(gaps))
   index ??= steps.length - 1
   if (!steps[index]) {
-    return text.trim() === full.trim() || index >= 0 ? { index, parts: [] } : refuse('지금 글과 같아요. 빈 줄이나 빈칸의 수는 바꿀 수 없어요.')
+    if (text.trim() === full.trim() || index >= 0) return { index, parts: [] }
+    return isFormatted ? refuse('지금 글과 같아요. 빈 줄이나 빈칸의 수는 바꿀 수 없어요.') : undefined
   }
   const letters = readLetters(this)
   const rest = letters.values()

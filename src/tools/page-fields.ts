@@ -281,8 +281,8 @@ export async function fillField(
       clear || before !== undefined ? isSame(value, (clear ? '' : before) + text) : bare(value).includes(bare(text))
     return { value, isTaken, before, isChanged: !isKept }
   }
-  // With such signs, some editors hold an empty line open.
-  text = text.replace(/[\u200b\ufeff]/g, '')
+  // With such signs, some editors hold an empty line open. \r would be a second line break.
+  text = text.replace(/[\r\u200b\ufeff]/g, '')
   if (clear && text.endsWith('…')) await call(CHECK_REST, text)
   await willChange()
   if (takes === 'value') {
