@@ -235,6 +235,11 @@ const CASES: Record<string, Case> = {
     use: ({ fill }) => fill('본문', '여름 세일\r\n무료 배송'),
     saved: '<p>여름 세일</p><p>무료 배송</p>',
   },
+  'a long list of prices that all change, at once': {
+    page: `<div contenteditable role="textbox" aria-label="본문" style="height: 99px; overflow: auto" onpaste="event.preventDefault(); saved = 'pasted'">${'<p>셔츠 1만 원</p>'.repeat(50)}</div>`,
+    use: ({ fill }) => fill('본문', Array(50).fill('셔츠 2만 원').join('\n')),
+    saved: 'pasted',
+  },
   'blank lines in a new text': {
     page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML"><p><br></p></div>`,
     use: ({ fill }) => fill('본문', '여름 세일\n\n무료 배송'),

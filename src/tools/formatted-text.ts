@@ -225,7 +225,8 @@ const SELECT_CHANGE = `async function (text, isFormatted, index) {
     return { from, to, words, isFirstLine }
   }
 
-  const found = isNew ? [refuse('바뀐 곳이 여러 줄이에요. ${ONE_BY_ONE}')]
+  // Each place takes a quarter of a second.
+  const found = isNew || steps.length > 40 ? [refuse('바뀐 곳이 여러 줄이에요. ${ONE_BY_ONE}')]
     : signsIn(before).filter(isSeen).length !== letters.length
       ? [refuse('화면에 보이지 않는 글이 섞여 있어 바꿀 수 없어요. 사용자가 직접 바꾸게 안내하세요.')]
       : steps.map(locate)
