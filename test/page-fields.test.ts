@@ -240,6 +240,11 @@ const CASES: Record<string, Case> = {
     use: ({ fill }) => fill('본문', Array(50).fill('셔츠 2만 원').join('\n')),
     saved: 'pasted',
   },
+  'a text that is longer than an editor takes': {
+    page: `<div contenteditable role="textbox" aria-label="답글" oninput="saved = innerText" onbeforeinput="return !(event.data?.length > 9)">고맙습니다.</div><script>saved = ''</script>`,
+    use: ({ fill }) => fill('답글', '찾아 주셔서 정말 고맙습니다.'),
+    saved: '',
+  },
   'blank lines in a new text': {
     page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML"><p><br></p></div>`,
     use: ({ fill }) => fill('본문', '여름 세일\n\n무료 배송'),

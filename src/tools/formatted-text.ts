@@ -250,10 +250,11 @@ const CHECK_NEW_LINE = `function () {
 
 /**
  * Types as an input method does: without a key before it, a text couldn't be undone. Editors that make another sign or a
- * format of **…**, "…" or 2x4 expect its end by itself, and would otherwise lose letters.
+ * format of **…**, "…" or 2x4 expect its end by itself, and would otherwise lose letters. The end of a sentence
+ * stays with it: an editor that refuses a text as too long would take only that.
  */
 async function typeText(send: SendInput, text: string) {
-  const [, start, end] = /^(.*?)(\p{N}+|[^\p{L}\p{N}\s]|)$/su.exec(text)!
+  const [, start, end] = /^(.*?)(\p{N}+|(?<=\.\.)\.|[^\p{L}\p{N}\s.!?]|)$/su.exec(text)!
   await send('Input.dispatchKeyEvent', { ...signEvents(text[0]!)[0], type: 'rawKeyDown' })
   for (const part of [start, end]) if (part) await send('Input.insertText', { text: part })
   await send('Input.dispatchKeyEvent', { type: 'keyUp' })
