@@ -71,19 +71,25 @@ const ENTER_EDITOR = `async function (text, hadFocus, isAdded) {
 const ONE_BY_ONE =
   '사진과 서식이 남도록 한 줄 안에서 한 곳씩 나눠 바꾸세요. 사진까지 모두 지우고 새로 쓸 때만 먼저 빈 글로 비우세요.'
 
+/** Draft.js would lose the paragraph. */
+const NO_NEW_LINE = '이 편집기에는 줄을 더할 수 없어요. 먼저 빈 글로 비우고, 남길 글까지 모두 다시 쓰세요.'
+
 /**
- * The fewest steps from some lines to others: each changes a line, removes one, or adds some before it. A line is changed
- * rather than replaced, the more so the more of it stays.
+ * `findSteps` yields the fewest steps from some lines to others: each changes a line, removes one, or adds some before it. A
+ * line is changed rather than replaced, the more so the more of it stays.
  */
-const FIND_STEPS = `const findSteps = (lines, wanted) => {
-    const alike = (one, other) => {
-      const most = Math.min(one.length, other.length)
-      let start = 0
-      while (start < most && one[start] === other[start]) start++
-      let end = 0
-      while (end < most - start && one.at(-1 - end) === other.at(-1 - end)) end++
-      return (start + end) / Math.max(one.length, other.length)
-    }
+const FIND_STEPS = `
+  /** How much of two lines is the same at their ends, from 0 to 1. */
+  const alike = (one, other) => {
+    const most = Math.min(one.length, other.length)
+    let start = 0
+    while (start < most && one[start] === other[start]) start++
+    let end = 0
+    while (end < most - start && one.at(-1 - end) === other.at(-1 - end)) end++
+    return (start + end) / Math.max(one.length, other.length)
+  }
+  const isAnother = (one, other) => alike(one, other) < 0.25
+  const findSteps = (lines, wanted) => {
     const left = [...lines, ''].map((_, i) => [...wanted, ''].map((_, j) => lines.length - i + wanted.length - j))
     for (let i = lines.length; i--; ) {
       for (let j = wanted.length; j--; ) {
@@ -92,7 +98,6 @@ const FIND_STEPS = `const findSteps = (lines, wanted) => {
       }
     }
     const steps = []
-    let gone = 0
     for (let i = 0, j = 0; i < lines.length || j < wanted.length; ) {
       const added = wanted.slice(j, j + 1)
       if (lines[i] === wanted[j]) {
@@ -105,13 +110,23 @@ const FIND_STEPS = `const findSteps = (lines, wanted) => {
         j++
       } else if (i < lines.length && left[i][j] === left[i + 1][j] + 1) {
         steps.push({ at: i++, isOld: true, added: [], first: j })
-        gone++
-      } else {
-        steps.push({ at: i, isOld: true, added, first: j })
-        if (alike(lines[i++], wanted[j++]) < 0.25) gone++
-      }
+      } else steps.push({ at: i++, isOld: true, added, first: j++ })
     }
-    return { steps, isNew: gone > 1 && gone > lines.length / 2 }
+    return steps
+  }
+  /** For each place in which two lines differ, the first line with only that changed: formats between them stay. */
+  const changesIn = (line, wanted) => {
+    const [words, others] = [line, wanted].map((line) => (' ' + line).split(/(?= )/))
+    const places = []
+    for (const { at, isOld, added } of findSteps(words, others)) {
+      const isAlone = isOld && added.length && !isAnother(words[at], added[0])
+      const last = places.at(-1)
+      const place = last?.end === at && !last.isAlone && !isAlone ? last : { start: at, text: '', isAlone }
+      if (place !== last) places.push(place)
+      place.end = isOld ? at + 1 : at
+      place.text += added.join('')
+    }
+    return places.map(({ start, end, text }) => [...words.slice(0, start), text, ...words.slice(end)].join('').slice(1))
   }`
 
 /**
@@ -126,7 +141,12 @@ const SELECT_CHANGE = `async function (text, isFormatted, index) {
   const gaps = /\\s*\\n\\s*/g
   const [before, after] = [full, text].map((text) => text.replace(/[\\u200b\\u2060\\ufeff]/g, '').replace(/[^\\S\\n]+/g, ' ').trim())
   const lines = before.split(gaps)
-  const { steps, isNew } = findSteps(lines, after.split(gaps))
+  const found = findSteps(lines, after.split(gaps))
+  const gone = found.filter(({ at, isOld, added }) => isOld && isAnother(lines[at], added[0] ?? '')).length
+  const steps = found.flatMap((step) =>
+    isFormatted && step.isOld && step.added.length
+      ? changesIn(lines[step.at], step.added[0]).map((line) => ({ ...step, added: [line] }))
+      : step)
   index ??= steps.length - 1
   if (!steps[index]) {
     if (text.trim() === full.trim() || index >= 0) return { index, parts: [] }
@@ -134,7 +154,7 @@ const SELECT_CHANGE = `async function (text, isFormatted, index) {
   }
   const letters = readLetters(this)
   const rest = letters.values()
-  const places = lines.map((line) => signsIn(line).map((sign) => (isSeen(sign) ? rest.next().value : undefined)))
+  const signPlaces = lines.map((line) => signsIn(line).map((sign) => (isSeen(sign) ? rest.next().value : undefined)))
 
   const selection = this.ownerDocument.getSelection()
   const range = this.ownerDocument.createRange()
@@ -146,12 +166,12 @@ const SELECT_CHANGE = `async function (text, isFormatted, index) {
   const isText = (part) =>
     part.matches('a, b, strong, i, em, u, s, del, sub, sup, mark, code, font, span, br, p, div, li, ul, ol, h1, h2, h3, h4, h5, h6')
   const locate = ({ at, isOld, added, first }) => {
-    const above = places[at - 1]?.at(-1).to
-    const line = places[at]
+    const above = signPlaces[at - 1]?.at(-1).to
+    const line = signPlaces[at]
     let from = line?.[0].from
     let to = line?.at(-1).to
     let words = added.join('\\n')
-    let next = places[at + 1]?.[0].from
+    let next = signPlaces[at + 1]?.[0].from
     if (!isOld) {
       next = from
       range.setStart(...(above ?? [this, 0]))
@@ -209,10 +229,13 @@ const SELECT_CHANGE = `async function (text, isFormatted, index) {
 
     // CKEditor tells its page of a new paragraph, and a chat then sends the message. A plain text can be pasted anew.
     if (!isFormatted && words.includes('\\n') && this.matches('.ck')) return refuse('')
-    // Typed anew elsewhere, a line would lose its links and bold words.
-    const isMoved = isOld && !added.length && steps.some((step) => !step.isOld && step.added.includes(lines[at])) &&
-      line.some((letter) => letter && !letter.from[0].parentElement.matches('p, div, li, span'))
-    if (isMoved || partsBetween(from, to).some((part) => !isText(part) || (words && part.textContent))) {
+    if (words.includes('\\n') && this.querySelector('[data-contents]')) return refuse('${NO_NEW_LINE}')
+    const parts = partsBetween(from, to)
+    // Typed anew elsewhere, it would lose its links and bold words.
+    const taken = words ? '' : range.toString().replace(/\\s+/g, ' ').trim()
+    const isMoved = taken && steps.some(({ isOld, added }) => !isOld && added.some((line) => line.includes(taken))) &&
+      ![...parts, to[0].parentElement].every((part) => part.matches('p, div, li, span, br'))
+    if (isMoved || parts.some((part) => !isText(part) || (words && part.textContent))) {
       return refuse('바뀐 곳에 사진이나 서식이 섞여 있어요. ${ONE_BY_ONE}')
     }
     const link = words && from[0].parentElement.closest('a')
@@ -226,14 +249,14 @@ const SELECT_CHANGE = `async function (text, isFormatted, index) {
   }
 
   // Each place takes a quarter of a second.
-  const found = isNew || steps.length > 40 ? [refuse('바뀐 곳이 여러 줄이에요. ${ONE_BY_ONE}')]
+  const places = (gone > 1 && gone > lines.length / 2) || steps.length > 40 ? [refuse('바뀐 곳이 여러 줄이에요. ${ONE_BY_ONE}')]
     : signsIn(before).filter(isSeen).length !== letters.length
       ? [refuse('화면에 보이지 않는 글이 섞여 있어 바꿀 수 없어요. 사용자가 직접 바꾸게 안내하세요.')]
       : steps.map(locate)
-  const fault = found.find(({ error }) => error)
+  const fault = places.find(({ error }) => error)
   if (fault) return isFormatted ? fault : undefined
 
-  const { from, to, words, isFirstLine } = found[index]
+  const { from, to, words, isFirstLine } = places[index]
   await select(from, to)
   // With a space in it, a whole text would land beside the bold word whose beginning it replaces.
   const first = from === to ? words : words.slice(0, signsIn(words)[0]?.length)
@@ -242,10 +265,8 @@ const SELECT_CHANGE = `async function (text, isFormatted, index) {
 
 type Editor = Pick<UsedField, 'call' | 'send'>
 
-/** Draft.js would lose the paragraph. */
 const CHECK_NEW_LINE = `function () {
-  const message = '이 편집기에는 줄을 더할 수 없어요. 먼저 빈 글로 비우고, 남길 글까지 모두 다시 쓰세요.'
-  return this.querySelector('[data-contents]') ? { error: 'invalid_value', message } : null
+  return this.querySelector('[data-contents]') ? { error: 'invalid_value', message: '${NO_NEW_LINE}' } : null
 }`
 
 /**
