@@ -632,6 +632,11 @@ const CASES: Record<string, Case> = {
     saved: '',
     reports: /element_unavailable|값을 넣지 못했어요/,
   },
+  'a link that a narrow column breaks into two lines': {
+    page: `<table style="width: 1px; line-height: 60px; word-break: keep-all"><td><a href="#" onclick="saved = event.isTrusted">광고 맨</a></table><script>saved = ''</script>`,
+    use: ({ click }) => click('광고 맨'),
+    saved: true,
+  },
   'a text for a button': {
     page: `<script>saved = ''</script><button onclick="saved = '눌림'">미리 보기</button>`,
     use: ({ fill }) => fill('미리 보기', '글'),

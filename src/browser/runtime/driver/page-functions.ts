@@ -49,7 +49,7 @@ export interface ActionState {
   obscured: boolean
   disabled: boolean
   readOnly: boolean
-  /** The centre, in the viewport of the element's own frame. */
+  /** Where to press it, in the viewport of its own frame. */
   x: number
   y: number
 }
@@ -67,7 +67,9 @@ export const ACTION_STATE = `function () {
     const value = JSON.stringify(this.value)
     return { error: 'option_unsupported', message: '목록의 항목은 누를 수 없어요. 목록의 ref에 select 동작을 value ' + value + '로 쓰세요.' }
   }
-  const { left, top, width, height } = this.getBoundingClientRect()
+  // The middle of a link that is broken into lines may lie between them.
+  const line = [...this.getClientRects()].find(({ width, height }) => width && height)
+  const { left, top, width, height } = line ?? this.getBoundingClientRect()
   const [x, y] = [left + width / 2, top + height / 2]
   const style = getComputedStyle(this)
   const hit = elementAt(this.ownerDocument, x, y)
