@@ -637,6 +637,11 @@ const CASES: Record<string, Case> = {
     use: ({ click }) => click('광고 맨'),
     saved: true,
   },
+  'a press on an editor with a picture in its middle': {
+    page: `<div contenteditable role="textbox" aria-label="본문" onclick="saved = event.target.localName"><p><img src="data:," width="900" height="300"></p><p>여름 안내</p></div>`,
+    use: ({ click }) => click('본문'),
+    saved: 'p',
+  },
   'a text for a button': {
     page: `<script>saved = ''</script><button onclick="saved = '눌림'">미리 보기</button>`,
     use: ({ fill }) => fill('미리 보기', '글'),

@@ -118,6 +118,26 @@ export const SQUEEZED = `const isSqueezed = (node) => {
   }`
 
 /**
+ * How far from its middle an element is pressed. An editor would choose a picture there, and replace it by what comes next:
+ * a person presses the end of a line, here the last one in view.
+ */
+export const FROM_MIDDLE = `function () {
+  if (!this.isContentEditable || this.parentElement?.isContentEditable) return { x: 0, y: 0 }
+  const { left, top, width, height } = this.getBoundingClientRect()
+  const middle = { x: left + width / 2, y: top + height / 2 }
+  const hitAt = ({ x, y }) => this.getRootNode().elementFromPoint(x, y)
+  const isText = (hit) => this.contains(hit) && hit.isContentEditable && !hit.matches('img, video, iframe')
+  const hit = hitAt(middle)
+  // What covers an editor may close at the press: the mouse would be released elsewhere, and select the text between.
+  if (hit && (isText(hit) || !this.contains(hit))) return { x: 0, y: 0 }
+  const text = new Range()
+  text.selectNodeContents(this)
+  const ends = [...text.getClientRects()].map(({ right, top, height }) => ({ x: right - 1, y: top + height / 2 }))
+  const { x, y } = ends.findLast((end) => isText(hitAt(end))) ?? middle
+  return { x: x - middle.x, y: y - middle.y }
+}`
+
+/**
  * For an element that the mouse cannot reach. In the order of a real press: first what is open elsewhere closes, and the
  * field before is left, unless the page prevents that. Some widgets empty a field that is left, unless the mouse is over
  * them.

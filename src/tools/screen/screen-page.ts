@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 import { type KeyName, keyEvents } from '../keys.js'
-import { leaveField, pressMouse, type TypedPage } from '../page-input.js'
+import { FROM_MIDDLE, leaveField, pressMouse, type TypedPage } from '../page-input.js'
 import { watchPerson } from '../person-use.js'
 import { REMOVE_CALLOUT_SCRIPT } from './screen-page-scripts.js'
 
@@ -96,7 +96,8 @@ export function createScreenPage(view: ShellWebContents) {
     const ys = quad.filter((_, index) => index % 2 === 1)
     const [x, y] = [Math.min(...xs), Math.min(...ys)]
     const [width, height] = [Math.max(...xs) - x, Math.max(...ys) - y]
-    return { x, y, width, height, centre: { x: x + width / 2, y: y + height / 2 } }
+    const shift = await page.callOnNode<Point>(backendNodeId, FROM_MIDDLE)
+    return { x, y, width, height, centre: { x: x + width / 2 + shift.x, y: y + height / 2 + shift.y } }
   }
 
   const page = {

@@ -1,4 +1,4 @@
-import { PARENT, PRESS, SQUEEZED } from '../../../tools/page-input.js'
+import { FROM_MIDDLE, PARENT, PRESS, SQUEEZED } from '../../../tools/page-input.js'
 
 /**
  * Functions that run inside pages, with an element as `this`. They are texts, so that no build step can change them.
@@ -70,7 +70,8 @@ export const ACTION_STATE = `function () {
   // The middle of a link that is broken into lines may lie between them.
   const line = [...this.getClientRects()].find(({ width, height }) => width && height)
   const { left, top, width, height } = line ?? this.getBoundingClientRect()
-  const [x, y] = [left + width / 2, top + height / 2]
+  const shift = (${FROM_MIDDLE}).call(this)
+  const [x, y] = [left + width / 2 + shift.x, top + height / 2 + shift.y]
   const style = getComputedStyle(this)
   const hit = elementAt(this.ownerDocument, x, y)
   const isUnseen = /^(checkbox|radio)$/.test(this.type) && (width <= 1 || style.opacity === '0')
