@@ -88,7 +88,6 @@ const FIND_STEPS = `
     while (end < most - start && one.at(-1 - end) === other.at(-1 - end)) end++
     return (start + end) / Math.max(one.length, other.length)
   }
-  const isAnother = (one, other) => alike(one, other) < 0.25
   const findSteps = (lines, wanted) => {
     const left = [...lines, ''].map((_, i) => [...wanted, ''].map((_, j) => lines.length - i + wanted.length - j))
     for (let i = lines.length; i--; ) {
@@ -114,47 +113,48 @@ const FIND_STEPS = `
     }
     return steps
   }
-  /** For each place in which two lines differ, the first line with only that changed: formats between them stay. */
+  /** A step for each place in which two lines differ. \`all\` is the line once those behind it have changed, too. */
   const changesIn = (line, wanted) => {
-    const [words, others] = [line, wanted].map((line) => (' ' + line).split(/(?= )/))
+    const words = line.split(' ')
     const places = []
-    for (const { at, isOld, added } of findSteps(words, others)) {
-      const isAlone = isOld && added.length && !isAnother(words[at], added[0])
+    for (const { at, isOld, added } of findSteps(words, wanted.split(' '))) {
+      const isAlone = isOld && added.length && alike(words[at], added[0]) > 0.5
       const last = places.at(-1)
-      const place = last?.end === at && !last.isAlone && !isAlone ? last : { start: at, text: '', isAlone }
-      if (place !== last) places.push(place)
+      if (last?.end !== at || last.isAlone || isAlone) places.push({ start: at, texts: [], isAlone })
+      const place = places.at(-1)
       place.end = isOld ? at + 1 : at
-      place.text += added.join('')
+      place.texts.push(...added)
     }
-    return places.map(({ start, end, text }) => [...words.slice(0, start), text, ...words.slice(end)].join('').slice(1))
+    const change = (places) =>
+      places.reduceRight((words, { start, end, texts }) => words.toSpliced(start, end - start, ...texts), words).join(' ')
+    return places.map((place, index) => ({ added: [change([place])], all: [change(places.slice(index))] }))
   }`
 
 /**
  * Selects a place in which the new text differs: words of a line, a line that is missing there, or where new ones belong.
  * Blank lines and the width of gaps don't count: the browser reports them in another way than the editor holds them.
- * Yields what to type there, one part after the other, or nothing if a plain text has to be written anew.
+ * Yields what to type there, one part after the other, and the steps that are left, or nothing if a plain text has to be
+ * written anew.
  */
-const SELECT_CHANGE = `async function (text, isFormatted, index) {
+const SELECT_CHANGE = `async function (text, isFormatted, steps) {
   ${HELPERS}
   ${FIND_STEPS}
   const full = this.innerText
   const gaps = /\\s*\\n\\s*/g
   const [before, after] = [full, text].map((text) => text.replace(/[\\u200b\\u2060\\ufeff]/g, '').replace(/[^\\S\\n]+/g, ' ').trim())
   const lines = before.split(gaps)
-  const found = findSteps(lines, after.split(gaps))
-  const gone = found.filter(({ at, isOld, added }) => isOld && isAnother(lines[at], added[0] ?? '')).length
-  const steps = found.flatMap((step) =>
-    isFormatted && step.isOld && step.added.length
-      ? changesIn(lines[step.at], step.added[0]).map((line) => ({ ...step, added: [line] }))
-      : step)
-  index ??= steps.length - 1
-  if (!steps[index]) {
-    if (text.trim() === full.trim() || index >= 0) return { index, parts: [] }
+  const found = steps ?? findSteps(lines, after.split(gaps))
+  if (!found.length) {
+    if (text.trim() === full.trim()) return { steps: [], parts: [] }
     return isFormatted ? refuse('지금 글과 같아요. 빈 줄이나 빈칸의 수는 바꿀 수 없어요.') : undefined
   }
   const letters = readLetters(this)
+  const giveUp = (fault) => (isFormatted ? fault : undefined)
+  if (signsIn(before).filter(isSeen).length !== letters.length) {
+    return giveUp(refuse('화면에 보이지 않는 글이 섞여 있어 바꿀 수 없어요. 사용자가 직접 바꾸게 안내하세요.'))
+  }
   const rest = letters.values()
-  const signPlaces = lines.map((line) => signsIn(line).map((sign) => (isSeen(sign) ? rest.next().value : undefined)))
+  const places = lines.map((line) => signsIn(line).map((sign) => (isSeen(sign) ? rest.next().value : undefined)))
 
   const selection = this.ownerDocument.getSelection()
   const range = this.ownerDocument.createRange()
@@ -166,12 +166,12 @@ const SELECT_CHANGE = `async function (text, isFormatted, index) {
   const isText = (part) =>
     part.matches('a, b, strong, i, em, u, s, del, sub, sup, mark, code, font, span, br, p, div, li, ul, ol, h1, h2, h3, h4, h5, h6')
   const locate = ({ at, isOld, added, first }) => {
-    const above = signPlaces[at - 1]?.at(-1).to
-    const line = signPlaces[at]
+    const above = places[at - 1]?.at(-1).to
+    const line = places[at]
     let from = line?.[0].from
     let to = line?.at(-1).to
     let words = added.join('\\n')
-    let next = signPlaces[at + 1]?.[0].from
+    let next = places[at + 1]?.[0].from
     if (!isOld) {
       next = from
       range.setStart(...(above ?? [this, 0]))
@@ -233,7 +233,7 @@ const SELECT_CHANGE = `async function (text, isFormatted, index) {
     const parts = partsBetween(from, to)
     // Typed anew elsewhere, it would lose its links and bold words.
     const taken = words ? '' : range.toString().replace(/\\s+/g, ' ').trim()
-    const isMoved = taken && steps.some(({ isOld, added }) => !isOld && added.some((line) => line.includes(taken))) &&
+    const isMoved = taken && after.split(taken).length >= before.split(taken).length &&
       ![...parts, to[0].parentElement].every((part) => part.matches('p, div, li, span, br'))
     if (isMoved || parts.some((part) => !isText(part) || (words && part.textContent))) {
       return refuse('바뀐 곳에 사진이나 서식이 섞여 있어요. ${ONE_BY_ONE}')
@@ -248,19 +248,25 @@ const SELECT_CHANGE = `async function (text, isFormatted, index) {
     return { from, to, words, isFirstLine }
   }
 
-  // Each place takes a quarter of a second.
-  const places = (gone > 1 && gone > lines.length / 2) || steps.length > 40 ? [refuse('바뀐 곳이 여러 줄이에요. ${ONE_BY_ONE}')]
-    : signsIn(before).filter(isSeen).length !== letters.length
-      ? [refuse('화면에 보이지 않는 글이 섞여 있어 바꿀 수 없어요. 사용자가 직접 바꾸게 안내하세요.')]
-      : steps.map(locate)
-  const fault = places.find(({ error }) => error)
-  if (fault) return isFormatted ? fault : undefined
+  if (!steps) {
+    // Formats between two places of a line stay.
+    steps = found.flatMap((step) => isFormatted && step.isOld && step.added.length && locate(step).error
+      ? changesIn(lines[step.at], step.added[0]).map((change) => ({ ...step, ...change })) : step)
+    const gone = found.filter(({ at, isOld, added }) => isOld && alike(lines[at], added[0] ?? '') < 0.25).length
+    // Each place takes a quarter of a second.
+    if ((gone > 1 && gone > lines.length / 2) || steps.length > 40) return giveUp(refuse('바뀐 곳이 여러 줄이에요. ${ONE_BY_ONE}'))
+    const fault = steps.map(locate).find(({ error }) => error)
+    if (fault) return giveUp(fault)
+  }
 
-  const { from, to, words, isFirstLine } = places[index]
+  const step = steps.at(-1)
+  const place = locate({ ...step, added: step.all ?? step.added })
+  if (place.error) return giveUp(place)
+  const { from, to, words, isFirstLine } = place
   await select(from, to)
   // With a space in it, a whole text would land beside the bold word whose beginning it replaces.
   const first = from === to ? words : words.slice(0, signsIn(words)[0]?.length)
-  return { index, parts: [first, words.slice(first.length)], isFirstLine }
+  return { steps: steps.slice(0, -1), parts: [first, words.slice(first.length)], isFirstLine }
 }`
 
 type Editor = Pick<UsedField, 'call' | 'send'>
@@ -295,7 +301,8 @@ export const enterEditor = ({ call }: Editor, text: string, hadFocus: boolean, i
   call<string | undefined>(ENTER_EDITOR, text, hadFocus, isAdded)
 
 interface Change {
-  index: number
+  /** Those that are left. */
+  steps: unknown[]
   parts: string[]
   isFirstLine?: boolean
 }
@@ -305,16 +312,16 @@ interface Change {
  * the text is changed now. A plain one may have to be written anew.
  */
 export async function changeWords({ call, send }: Editor, text: string, isFormatted: boolean) {
-  let index: number | null = null
+  let steps: unknown[] | null = null
   do {
-    const change: Change | undefined = await call(SELECT_CHANGE, text, isFormatted, index)
+    const change: Change | undefined = await call(SELECT_CHANGE, text, isFormatted, steps)
     if (!change) return false
     const { parts, isFirstLine } = change
     for (const part of parts) if (part) await typeLines({ call, send }, part)
     const keys = parts[0] === '' ? [...keyEvents('Backspace'), ...(isFirstLine ? DELETE : [])] : []
     for (const event of keys) await send('Input.dispatchKeyEvent', event)
-    index = change.index - 1
-  } while (index >= 0)
+    steps = change.steps
+  } while (steps.length)
   return true
 }
 
