@@ -113,7 +113,7 @@ const FIND_STEPS = `
     }
     return steps
   }
-  /** A step for each place in which two lines differ. \`all\` is the line once those behind it have changed, too. */
+  /** The words that change in a line, for each place. */
   const changesIn = (line, wanted) => {
     const words = line.split(' ')
     const places = []
@@ -125,9 +125,7 @@ const FIND_STEPS = `
       place.end = isOld ? at + 1 : at
       place.texts.push(...added)
     }
-    const change = (places) =>
-      places.reduceRight((words, { start, end, texts }) => words.toSpliced(start, end - start, ...texts), words).join(' ')
-    return places.map((place, index) => ({ added: [change([place])], all: [change(places.slice(index))] }))
+    return places
   }`
 
 /**
@@ -165,7 +163,9 @@ const SELECT_CHANGE = `async function (text, isFormatted, steps) {
   }
   const isText = (part) =>
     part.matches('a, b, strong, i, em, u, s, del, sub, sup, mark, code, font, span, br, p, div, li, ul, ol, h1, h2, h3, h4, h5, h6')
-  const locate = ({ at, isOld, added, first }) => {
+  const locate = ({ at, isOld, added, first, place }) => {
+    // The editor may have made other signs of what was typed behind it.
+    if (place) added = [lines[at].split(' ').toSpliced(place.start, place.end - place.start, ...place.texts).join(' ')]
     const above = places[at - 1]?.at(-1).to
     const line = places[at]
     let from = line?.[0].from
@@ -233,7 +233,7 @@ const SELECT_CHANGE = `async function (text, isFormatted, steps) {
     const parts = partsBetween(from, to)
     // Typed anew elsewhere, it would lose its links and bold words.
     const taken = words ? '' : range.toString().replace(/\\s+/g, ' ').trim()
-    const isMoved = taken && after.split(taken).length >= before.split(taken).length &&
+    const isMoved = taken && after.includes(taken) && after.split(taken).length >= before.split(taken).length &&
       ![...parts, to[0].parentElement].every((part) => part.matches('p, div, li, span, br'))
     if (isMoved || parts.some((part) => !isText(part) || (words && part.textContent))) {
       return refuse('바뀐 곳에 사진이나 서식이 섞여 있어요. ${ONE_BY_ONE}')
@@ -251,7 +251,7 @@ const SELECT_CHANGE = `async function (text, isFormatted, steps) {
   if (!steps) {
     // Formats between two places of a line stay.
     steps = found.flatMap((step) => isFormatted && step.isOld && step.added.length && locate(step).error
-      ? changesIn(lines[step.at], step.added[0]).map((change) => ({ ...step, ...change })) : step)
+      ? changesIn(lines[step.at], step.added[0]).map((place) => ({ ...step, place })) : step)
     const gone = found.filter(({ at, isOld, added }) => isOld && alike(lines[at], added[0] ?? '') < 0.25).length
     // Each place takes a quarter of a second.
     if ((gone > 1 && gone > lines.length / 2) || steps.length > 40) return giveUp(refuse('바뀐 곳이 여러 줄이에요. ${ONE_BY_ONE}'))
@@ -259,10 +259,9 @@ const SELECT_CHANGE = `async function (text, isFormatted, steps) {
     if (fault) return giveUp(fault)
   }
 
-  const step = steps.at(-1)
-  const place = locate({ ...step, added: step.all ?? step.added })
-  if (place.error) return giveUp(place)
-  const { from, to, words, isFirstLine } = place
+  const last = locate(steps.at(-1))
+  if (last.error) return giveUp(last)
+  const { from, to, words, isFirstLine } = last
   await select(from, to)
   // With a space in it, a whole text would land beside the bold word whose beginning it replaces.
   const first = from === to ? words : words.slice(0, signsIn(words)[0]?.length)
