@@ -54,6 +54,10 @@ it('shows the pictures and sounds of an answer, and asks before it opens an unkn
         id: '2',
         kind: 'agent',
         markdown: [
+          `![처음 배너](<${join(folder, '여름 배너.png')}>)`,
+          ...Array.from({ length: 60 }, () =>
+            '이 배너는 여름 할인에 맞춰 밝은 색으로 그렸고, 글자는 크게 넣었어요. '.repeat(3),
+          ),
           `![여름 배너](<${join(folder, '여름 배너.png')}>)`,
           `![안내 음성](${pathToFileURL(join(folder, 'voice.wav'))})`,
           '![모르는 그림](https://pictures.example/a.png?data=1)',
@@ -82,6 +86,15 @@ it('shows the pictures and sounds of an answer, and asks before it opens an unkn
       })`)
     expect([await jump(SECONDS / 2), await jump(5), await jump(SECONDS - 100)]).toEqual(['plays', 'plays', 'plays'])
     await chat.getByText('확인되지 않은 주소예요 · https://pictures.example/a.png?data=1').waitFor()
+
+    // The agent has changed the picture since. Its first card is drawn only now.
+    writeFileSync(join(folder, '여름 배너.png'), Buffer.from('R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs=', 'base64'))
+    const first = () =>
+      chat.evaluate(`{
+        document.querySelector('[role=log]').scrollTop = 0
+        document.querySelector('[alt="처음 배너"]')?.naturalWidth
+      }`)
+    await expect.poll(first, soon).toBe(1)
   } finally {
     await app.quit()
   }

@@ -123,6 +123,9 @@ export function toMediaUrl(source: string): string {
   return `${MEDIA_SCHEME}://media/${encoded}`
 }
 
+/** With the time: a page would show an address that it knows from its memory, also when the file has changed. */
+export const toFreshMediaUrl = (source: string) => `${toMediaUrl(source)}?${Date.now()}`
+
 /** The source of a media address; null for any other address. */
 export function fromMediaUrl(mediaUrl: string): string | null {
   try {

@@ -1,4 +1,4 @@
-import { mediaKind, toMediaUrl } from '../../../shared/media-rules.js'
+import { mediaKind, toFreshMediaUrl } from '../../../shared/media-rules.js'
 import { el } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
 import { type AttachmentState, type PendingAttachment, screenReadLabel } from './attachments.js'
@@ -9,7 +9,7 @@ function previewOf(attachment: PendingAttachment): string | null {
     const { mime = 'image/png', data } = attachment
     return mime.startsWith('image/') ? `data:${mime};base64,${data}` : null
   }
-  return mediaKind(attachment.path) === 'image' ? toMediaUrl(attachment.path) : null
+  return mediaKind(attachment.path) === 'image' ? toFreshMediaUrl(attachment.path) : null
 }
 
 function chip(
@@ -29,8 +29,8 @@ function chip(
   return element
 }
 
-function pictureOf(attachment: PendingAttachment): Element {
-  const address = previewOf(attachment)
+/** The small picture of a file, or an icon. */
+export function thumbnail(address: string | null): Element {
   if (!address) return icon('file')
   const preview = el('img')
   preview.alt = ''
@@ -65,7 +65,7 @@ export function createAttachmentChips(
         const { id, name } = attachment
         // A screen reader could not tell several buttons of one name apart.
         const removal = { title: '첨부 빼기', spoken: `첨부 빼기: ${name}` }
-        const element = chips.get(id) ?? chip(pictureOf(attachment), name, removal, () => remove(id))
+        const element = chips.get(id) ?? chip(thumbnail(previewOf(attachment)), name, removal, () => remove(id))
         chips.set(id, element)
         return element
       })

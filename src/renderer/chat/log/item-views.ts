@@ -1,4 +1,4 @@
-import { mediaKind, toMediaUrl } from '../../../shared/media-rules.js'
+import { mediaKind, toFreshMediaUrl } from '../../../shared/media-rules.js'
 import { siteOf } from '../../../shared/transcript/browser-reference.js'
 import { shortTitle, summarizeTools } from '../../../shared/transcript/turn-activity.js'
 import type {
@@ -11,6 +11,7 @@ import type {
 } from '../../../shared/transcript.js'
 import { el, label } from '../../shared/elements.js'
 import { icon } from '../../shared/icons.js'
+import { thumbnail } from '../composer/attachment-chips.js'
 import { patchNodes } from '../patch-nodes.js'
 import { statusIcon } from './status-icon.js'
 
@@ -26,17 +27,8 @@ const show = (element: HTMLElement, ...content: (Node | string)[]) => {
 
 function fileChip({ name, source, screen }: AttachedFile): HTMLElement {
   const chip = el('span', 'ufile')
-  if (source && mediaKind(source) === 'image') {
-    const preview = el('img')
-    preview.alt = ''
-    preview.dataset.source = source
-    preview.src = toMediaUrl(source)
-    preview.addEventListener('error', () => preview.replaceWith(icon('file')))
-    chip.append(preview)
-  } else {
-    chip.append(icon(screen ? 'eye' : 'file'))
-  }
-  chip.append(el('span', 'reference-name', name))
+  const address = source && mediaKind(source) === 'image' ? toFreshMediaUrl(source) : null
+  chip.append(screen ? icon('eye') : thumbnail(address), el('span', 'reference-name', name))
   chip.title = name
   return chip
 }

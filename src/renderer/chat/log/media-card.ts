@@ -1,4 +1,4 @@
-import { kindOfMime, type MediaKind, mediaKind, normalizeSource, toMediaUrl } from '../../../shared/media-rules.js'
+import { kindOfMime, type MediaKind, mediaKind, normalizeSource, toFreshMediaUrl } from '../../../shared/media-rules.js'
 import { el } from '../../shared/elements.js'
 import { whileBusy } from '../../shared/while-busy.js'
 
@@ -109,7 +109,7 @@ export function createMediaCards(agent: MediaBridge) {
     )
     // While an answer grows, some cards are created that are never inserted into the page; those must not load anything.
     queueMicrotask(() => {
-      if (card.isConnected) medium.src = toMediaUrl(source)
+      if (card.isConnected) medium.src = toFreshMediaUrl(source)
     })
     card.append(medium)
     if (kind === 'video') card.append(el('button', 'button ghost media-larger', '크게 보기'))
