@@ -238,11 +238,11 @@ test('a double click on a permission does not allow the next one, which takes it
 })
 
 test('files come by paste and by drop, and leave by keyboard', async () => {
-  const { page, called, input } = await openChat({ disk: { '재고.xlsx': '/shop/재고.xlsx' } })
+  const { page, called, input, messages } = await openChat({ disk: { '재고.xlsx': '/shop/재고.xlsx' } })
   /** Passes files to the page as the browser does. */
-  const give = (type: 'paste' | 'drop', names: string[]) =>
+  const give = (type: 'paste' | 'drop', names: string[], key = '') =>
     input.evaluate(
-      (element, [event, list]) => {
+      (element, [event, list, pressed]) => {
         const data = new DataTransfer()
         for (const name of list) data.items.add(new File(['abc'], name, { type: 'image/png' }))
         const about = { bubbles: true, cancelable: true }
@@ -251,8 +251,9 @@ test('files come by paste and by drop, and leave by keyboard', async () => {
             ? new ClipboardEvent(event, { ...about, clipboardData: data })
             : new DragEvent(event, { ...about, dataTransfer: data }),
         )
+        element.dispatchEvent(new KeyboardEvent('keydown', { ...about, key: pressed }))
       },
-      [type, names] as const,
+      [type, names, key] as const,
     )
   const marks = await page.evaluate(() => {
     const { body } = document
@@ -285,6 +286,11 @@ test('files come by paste and by drop, and leave by keyboard', async () => {
     { screen: false, browser: null },
   ])
   expect(await page.locator('#attachments').isHidden()).toBe(true)
+
+  // Enter comes before the page has read the picture.
+  await page.keyboard.type('이거 봐 줘')
+  await give('paste', ['배너.png'], 'Enter')
+  await expect.poll(messages).toEqual(['화면.png 재고.xlsx', '이거 봐 줘 대기 배너.png'])
 })
 
 test('a screen reader hears each answer once, and no unchanged state', async () => {

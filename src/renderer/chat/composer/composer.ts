@@ -69,6 +69,13 @@ export function createComposer(conversation: Conversation, notice: Notices['show
     }
   })
 
+  /** Resolves when all files are read that have been pasted or dropped: they belong to the message that is sent next. */
+  let filesAdded: Promise<unknown> = Promise.resolve()
+  function addFiles(files: File[]) {
+    filesAdded = Promise.all([filesAdded, attachments.addFiles(files)])
+    input.focus()
+  }
+
   let attached = 0
   function drawAttachments(state: AttachmentState) {
     const added = state.pending.length > attached && state.pending.at(-1)
@@ -122,14 +129,16 @@ export function createComposer(conversation: Conversation, notice: Notices['show
     if (blank) input.setSelectionRange(start + blank.index, start + blank.index + blank[0].length)
   }
 
-  function submit(steers: boolean) {
+  async function submit(steers: boolean) {
     const text = input.value.trim()
     isEntered = conversation.transcript.conversationId === null
-    if (!isOpen || (!text && attachments.isEmpty)) return
+    if (!isOpen) return
     const wasDictated = isDictated
     edit('')
     const card = cardDraft && isSimilarPrompt(cardDraft.prompt, text) ? cardDraft : null
     cardDraft = null
+    await filesAdded
+    if (!text && attachments.isEmpty) return
     sendQueue.submit(text, { ...attachments.takeAttachments(), card }, { steers })
     if (wasDictated) dictationListeners.emit()
   }
@@ -170,7 +179,7 @@ export function createComposer(conversation: Conversation, notice: Notices['show
     const files = event.clipboardData ? pastedFiles(event.clipboardData, filePath) : []
     if (files.length === 0) return
     event.preventDefault()
-    attachments.addFiles(files)
+    addFiles(files)
   })
   // The first half of a double click has sent the message, and made this the stop button.
   sendButton.addEventListener('click', (event) => {
@@ -193,14 +202,7 @@ export function createComposer(conversation: Conversation, notice: Notices['show
     attachments.setScreenRead(!attachments.state.screenRead)
     input.focus()
   })
-  bindFileDrop(
-    document.body,
-    () => isOpen,
-    (files) => {
-      attachments.addFiles(files)
-      input.focus()
-    },
-  )
+  bindFileDrop(document.body, () => isOpen, addFiles)
   agent.onPrefill(prefill)
   conversation.onAskChange(drawPlaceholder)
   conversation.onOpenReference(pageReference.selectBrowserReference)

@@ -192,7 +192,8 @@ test('text and pictures pass between the clipboards of the desktop and of the vi
   await window.evaluate(`new OffscreenCanvas(4, 4).getContext('2d').canvas.convertToBlob()
     .then((blob) => navigator.clipboard.write([new ClipboardItem({ 'image/png': blob })]))`)
   await window.keyboard.press('ControlOrMeta+v')
-  await seen(() => chat.textContent('#sent')).toContain('image.png image/png')
+  await window.keyboard.press('Enter')
+  await seen(() => chat.textContent('#sent')).toMatch(/image.png image\/png밖에서 온 글!$/)
 })
 
 test('lists, drags, dropped files and file fields, which a picture of a page lacks, work in the window', async () => {

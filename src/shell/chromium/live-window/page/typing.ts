@@ -25,7 +25,10 @@ const inputOf = (event: KeyboardEvent, down: boolean): KeyInput => {
  * Forwards keys, IME compositions and pasted content to the focused view. The system's input method works on an
  * invisible text field here, which is placed at the view's caret; the composition appears in the view.
  */
-export function followTyping(field: HTMLTextAreaElement, send: (message: ToApp) => void, onAlt: () => void) {
+export function followTyping(field: HTMLTextAreaElement, sendNow: (message: ToApp) => void, onAlt: () => void) {
+  /** What is typed after a paste follows its files. */
+  let uploading: Promise<unknown> | null = null
+  const send = (message: ToApp) => (uploading ? uploading.finally(() => sendNow(message)) : sendNow(message))
   const pressed = new Map<string, KeyInput>()
   let composing = false
   let composedAt = Number.NEGATIVE_INFINITY
@@ -81,8 +84,9 @@ export function followTyping(field: HTMLTextAreaElement, send: (message: ToApp) 
     if (!event.clipboardData) return
     const text = event.clipboardData.getData('text/plain')
     const html = event.clipboardData.getData('text/html')
-    const files = filesOf(event.clipboardData)
-    send({ type: 'paste', text, html, files: files.length > 0 ? await upload(files) : [] })
+    const files = upload(filesOf(event.clipboardData))
+    uploading = files.finally(() => (uploading = null))
+    sendNow({ type: 'paste', text, html, files: await files })
   })
 
   return {
