@@ -87,6 +87,10 @@ it('shows the pictures and sounds of an answer, and asks before it opens an unkn
     expect([await jump(SECONDS / 2), await jump(5), await jump(SECONDS - 100)]).toEqual(['plays', 'plays', 'plays'])
     await chat.getByText('확인되지 않은 주소예요 · https://pictures.example/a.png?data=1').waitFor()
 
+    // The first click enlarges the picture; the second one must not close it.
+    await chat.getByRole('button', { name: '여름 배너' }).dblclick()
+    await chat.getByRole('dialog').getByRole('img', { name: '여름 배너' }).click()
+
     // The agent has changed the picture since. Its first card is drawn only now.
     writeFileSync(join(folder, '여름 배너.png'), Buffer.from('R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs=', 'base64'))
     const first = () =>

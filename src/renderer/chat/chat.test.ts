@@ -293,6 +293,19 @@ test('files come by paste and by drop, and leave by keyboard', async () => {
   await expect.poll(messages).toEqual(['화면.png 재고.xlsx', '이거 봐 줘 대기 배너.png'])
 })
 
+test('a double click asks once for files, removes one of them, and opens a link once', async () => {
+  const files = ['크림.png', '세럼.png'].map((name) => ({ kind: 'path', name, path: `/files/${name}` }))
+  const { page, send, calls } = await openChat({ answers: { 'agent.pickFiles': () => files } })
+  await page.getByRole('button', { name: '파일 추가' }).dblclick()
+  await page.getByRole('button', { name: '첨부 빼기: 크림.png' }).dblclick()
+  expect(await page.locator('.chip').allInnerTexts()).toEqual(['세럼.png'])
+  const content = { type: 'text', text: '[주문](https://shop.example/orders)' }
+  await send('agent.onUpdate', { update: { sessionUpdate: 'agent_message_chunk', content } })
+  await page.getByRole('link', { name: '주문' }).dblclick()
+  const opened = calls.map(([name]) => name).filter((name) => /pickFiles|openExternal/.test(String(name)))
+  expect(opened).toEqual(['agent.pickFiles', 'agent.openExternal'])
+})
+
 test('a screen reader hears each answer once, and no unchanged state', async () => {
   let endTurn: (answer: object) => void = () => {}
   const { page, send } = await openChat({ answers: { 'agent.send': () => new Promise((done) => (endTurn = done)) } })

@@ -23,7 +23,8 @@ function chip(
   button.title = title
   button.ariaLabel = spoken
   button.append(icon('close'))
-  button.addEventListener('click', remove)
+  // The second click of a double click would remove the next one.
+  button.addEventListener('click', ({ detail }) => detail !== 2 && remove())
   element.append(picture, el('span', 'chip-name', name), button)
   element.title = name
   return element

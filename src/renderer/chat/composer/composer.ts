@@ -182,15 +182,14 @@ export function createComposer(conversation: Conversation, notice: Notices['show
     addFiles(files)
   })
   // The first half of a double click has sent the message, and made this the stop button.
-  sendButton.addEventListener('click', (event) => {
-    if (event.detail === 2) event.preventDefault()
-  })
+  sendButton.addEventListener('click', (event) => event.detail === 2 && event.preventDefault())
   form.addEventListener('submit', (event) => {
     event.preventDefault()
     if (conversation.busy) sendQueue.cancelTurn()
     else if (performance.now() - endedAt > AIM_MS) submit(false)
   })
-  attachButton.addEventListener('click', async () => {
+  attachButton.addEventListener('click', async ({ detail }) => {
+    if (detail === 2) return
     try {
       for (const file of await agent.pickFiles()) attachments.addAttachment(file)
     } catch (error) {

@@ -40,8 +40,9 @@ function openLightbox(medium: HTMLImageElement | HTMLVideoElement, agent: Pick<t
 /** Handles clicks on the links, copy buttons and pictures in answers. Delegated, since answers are redrawn often. */
 export function bindLogClicks(log: HTMLElement, agent: Pick<typeof window.agent, 'openExternal' | 'saveMedia'>) {
   const box = byId('lightbox', HTMLDialogElement)
-  box.addEventListener('click', ({ target }) => {
-    if (target instanceof Element && !target.closest('button, video')) box.close()
+  // The second click of a double click neither closes the picture, nor opens it again or the same link twice.
+  box.addEventListener('click', ({ target, detail }) => {
+    if (detail !== 2 && target instanceof Element && !target.closest('button, video')) box.close()
   })
   box.addEventListener('close', () => box.replaceChildren())
   // This Esc closes the picture and must not stop the running turn.
@@ -59,7 +60,7 @@ export function bindLogClicks(log: HTMLElement, agent: Pick<typeof window.agent,
     const button = target?.closest('button')
     // A picture in a link may have buttons of its own.
     if (link && !button) {
-      agent.openExternal(link.href)
+      if (event.detail !== 2) agent.openExternal(link.href)
       return
     }
     if (event.button !== 0) return
@@ -68,7 +69,7 @@ export function bindLogClicks(log: HTMLElement, agent: Pick<typeof window.agent,
     else if (button?.matches('.media-larger')) {
       const video = button.closest('.media')?.querySelector('video')
       if (video) openLightbox(video, agent)
-    } else if (picture) openLightbox(picture, agent)
+    } else if (picture && event.detail !== 2) openLightbox(picture, agent)
   }
   log.addEventListener('click', onClick)
   // A click with the middle button would open a window.
