@@ -330,17 +330,20 @@ test('texts that stop the turn let the running call end, and keep their order', 
   const { ask, until, session } = await open()
   await until('ready')
   session().steeringSupported = false
-  void ask('agent.send', '쿠폰 만들어 줘')
-  await prompted(session)
-  const call = { title: 'create_coupon', kind: 'other', rawInput: {}, locations: [] }
-  session().update({ sessionUpdate: 'tool_call', toolCallId: '1', status: 'pending', ...call })
+  async function runCall(status: 'pending' | 'in_progress') {
+    void ask('agent.send', '쿠폰 만들어 줘')
+    await prompted(session)
+    const call = { title: 'create_coupon', kind: 'other', rawInput: {}, locations: [] }
+    session().update({ sessionUpdate: 'tool_call', toolCallId: '1', status, ...call })
+  }
+  await runCall('pending')
   expect(await ask('agent.steer', '5%로')).toEqual({ outcome: 'unsupported' })
   // Otherwise the next call would begin.
   expect(session().userCancelled).toBe(true)
 
   // At many moments, since a wait of its own for each text would keep the order most of the time.
   for (let round = 0; round < 10; round++) {
-    session().update({ sessionUpdate: 'tool_call_update', toolCallId: '1', status: 'in_progress' })
+    await runCall('in_progress')
     const answered: string[] = []
     const steer = (text: string) => ask('agent.steer', text).then(() => answered.push(text))
     const first = steer('10%로')

@@ -100,8 +100,8 @@ export function handleChatRequests(
     if (!session.steeringSupported) {
       // Its turn is stopped for the text: the agent would never learn what the running call has done.
       await turnWatch.waitForCalls()
-      // At once: the next call would begin while the page asks for it.
-      if (latestSent === request && task.state.get().turn.running) void session.cancel()
+      // At once: the text may take back what the next call would do.
+      if (latestSent === request && task.state.get().turn.running) void turnSteps.stop(() => session.cancel())
       return { outcome: 'unsupported' }
     }
     const opensTurn = !task.state.get().turn.running

@@ -120,7 +120,7 @@ test.each<{
     calls: ['send 가', 'steer 다', 'steer 라'],
   },
   {
-    name: 'an agent that takes nothing into its turn is stopped without a notice, and the message goes first',
+    name: 'the task stops an agent that takes nothing into its turn: without a notice, and the message goes first',
     steps: [
       (p) => p.write('가'),
       (p) => p.queue('나'),
@@ -129,7 +129,7 @@ test.each<{
       (p) => p.turnStops(),
     ],
     items: ['가', '다', '나 [대기]'],
-    calls: ['send 가', 'steer 다', 'cancel', 'send 다'],
+    calls: ['send 가', 'steer 다', 'send 다'],
   },
   {
     name: 'messages for which a turn is stopped go out as one request: the last may take back the first',
@@ -143,10 +143,10 @@ test.each<{
       (p) => p.turnStops(),
     ],
     items: ['가', '다', '라', '나 [대기]'],
-    calls: ['send 가', 'steer 다', 'steer 라', 'cancel', 'cancel', 'send 다\n\n라'],
+    calls: ['send 가', 'steer 다', 'steer 라', 'send 다\n\n라'],
   },
   {
-    name: 'a message that comes as the next turn begins stops that one only once the agent has its text',
+    name: 'a message that comes as the next turn begins stops that one, too',
     steps: [
       (p) => p.write('가'),
       (p) => p.write('나'),
@@ -158,7 +158,7 @@ test.each<{
       (p) => p.turnStops(),
     ],
     items: ['가', '나', '다'],
-    calls: ['send 가', 'steer 나', 'steer 다', 'cancel', 'send 나', 'steer 다', 'cancel', 'send 다'],
+    calls: ['send 가', 'steer 나', 'steer 다', 'send 나', 'steer 다', 'send 다'],
   },
   {
     name: 'the user stops the turn that is being stopped for a message',
@@ -170,7 +170,7 @@ test.each<{
       (p) => p.turnStops(),
     ],
     items: ['가', '나 [취소]'],
-    calls: ['send 가', 'steer 나', 'cancel', 'cancel'],
+    calls: ['send 가', 'steer 나', 'cancel'],
     notices: ['요청이 중지됐어요. 다시 보내 주세요.'],
   },
   {

@@ -107,8 +107,6 @@ export function createSendQueue(
     return dropped
   }
 
-  const stopTurn = () => agent.cancel().catch((error) => notice(messageOf(error), true))
-
   async function steer(text: string, content: MessageContent, item = addItem(text, STEERED, content)): Promise<void> {
     const stopsBefore = stops
     const turn = turns
@@ -125,15 +123,13 @@ export function createSendQueue(
     if (answer.outcome === 'failed' && answer.error) notice(answer.error, true)
     // After a stop, nothing is sent that was written before it.
     if (stops !== stopsBefore) return setTag(item, DROPPED)
-    // The next turn has begun meanwhile. Stopped before the agent has its text, that one would be lost.
+    // The next turn has begun meanwhile, and the text may take back what that one is about to do.
     if (answer.outcome === 'unsupported' && conversation.busy && turn !== turns) return steer(text, content, item)
     const at = queue.findLastIndex(({ wasSteer }) => wasSteer) + 1
     conversation.wait(item, queue[at]?.item)
     setTag(item, WAITING)
     // The task knows its page: a tab that is named here may have closed.
     queue.splice(at, 0, { text, content: { ...content, browser: undefined }, item, wasSteer: true })
-    // It may take back what the turn is about to do.
-    if (answer.outcome === 'unsupported' && conversation.busy) void stopTurn()
     drainQueue()
   }
 
@@ -150,7 +146,7 @@ export function createSendQueue(
     cancelTurn() {
       stops += 1
       clearQueue()
-      return stopTurn()
+      return agent.cancel().catch((error) => notice(messageOf(error), true))
     },
 
     /** Updates the queue from the task's state. The messages outlast a restart of the agent, but not its failure. */
