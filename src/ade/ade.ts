@@ -123,7 +123,7 @@ export function createAde({
     // What is staged would be committed in spite of .gitignore.
     const staged = secrets.filter(({ untracked }) => !untracked)
     if (staged.length > 0) await run(git, ['reset', '-q', '--', ...staged.map(({ path }) => atTop(path))])
-    throw new Error(`${secrets[0].path} 에 비밀 값이 있을 수 있어 커밋하지 않았어요. .gitignore 에 넣어 주세요.`)
+    throw new Error(`${secrets[0].path} 에 비밀 값이 있을 수 있어요. .gitignore 에 넣거나 터미널에서 커밋해 주세요.`)
   }
 
   /** `git add` marks a conflict as solved, even with its markers still in the file. */
