@@ -143,6 +143,8 @@ onUnix('turns and changes of the panel never overlap in one folder', async () =>
   for (const { ask } of [other, inside]) {
     expect(await ask('adeCommit', '변경')).toEqual(refused('같은 폴더에서 다른 작업이'))
   }
+  expect(await other.ask('adeRun', 'true')).toEqual(refused('같은 폴더에서 다른 작업이'))
+  expect(await inside.ask('adeRun', 'true')).toMatchObject({ ok: true })
   const nested = await newTask({}, makeProject(join(project.path!, 'theme')))
   expect(await nested.ask('adeBranch', 'x')).toMatchObject({ ok: true })
   expect(await apart.ask('adeRun', 'true')).toMatchObject({ ok: true })

@@ -23,17 +23,17 @@ export function createFolderGuard({
     isChanging,
   })
 
-  /** A commit also takes what lies in the folders of the project, but not a repository in it. */
-  function sharesFiles(other: string | null) {
+  /** Unlike a command, a commit also takes what lies in the folders of the project, but not a repository in it. */
+  function sharesFiles(other: string | null, isCommand: boolean) {
     const { path } = use()
     if (!path || !other) return false
     const isPartOf = (outer: string, inner: string) => isInside(outer, inner, false) && !existsSync(join(inner, '.git'))
-    return path === other || isPartOf(path, other) || isPartOf(other, path)
+    return path === other || (!isCommand && (isPartOf(path, other) || isPartOf(other, path)))
   }
 
-  function neighbours() {
-    const others = tasks.present().filter((other) => other !== runtime && !other.closed)
-    return others.flatMap((other) => other.features?.ade ?? []).filter((ade) => sharesFiles(ade.folderUse().path))
+  function neighbours(isCommand = false) {
+    const others = tasks.present().flatMap((one) => (one === runtime || one.closed ? [] : (one.features?.ade ?? [])))
+    return others.filter((ade) => sharesFiles(ade.folderUse().path, isCommand))
   }
 
   const reportFiles = () => task.sendToChat('agent.onFolderFiles')
@@ -43,9 +43,9 @@ export function createFolderGuard({
     for (const ade of neighbours()) ade.reportFiles()
   }
 
-  function changeRefusal() {
+  function changeRefusal(isCommand: boolean) {
     if (isChanging || use().hasTurn) return '진행 중인 에이전트 작업이나 명령이 끝난 뒤 실행해 주세요.'
-    const isTaken = neighbours().some((ade) => ade.folderUse().hasTurn || ade.folderUse().isChanging)
+    const isTaken = neighbours(isCommand).some((ade) => ade.folderUse().hasTurn || ade.folderUse().isChanging)
     return isTaken ? '같은 폴더에서 다른 작업이 실행 중이에요. 끝난 뒤 실행해 주세요.' : null
   }
 
@@ -58,8 +58,8 @@ export function createFolderGuard({
         ? '진행 중인 개발 작업이 끝난 뒤 요청해 주세요.'
         : null,
 
-    async change<Data extends object>(operation: () => Promise<Result<Data>>): Promise<Result<Data>> {
-      const refusal = changeRefusal()
+    async change<Data extends object>(operation: () => Promise<Result<Data>>, isCommand: boolean) {
+      const refusal = changeRefusal(isCommand)
       if (refusal) return refuse(refusal)
       isChanging = true
       try {

@@ -47,10 +47,9 @@ export function handlePanelRequests(
     }
   }
 
-  const mutate = <Data extends object>(operation: Operation<Data>) => guard.change(() => withAde(operation))
   /** A commit would take what the command has half written. The agent doesn't wait: the command may be a server. */
-  const mutateAlone = <Data extends object>(operation: Operation<Data>) =>
-    runningId ? refuse(COMMAND_RUNS) : mutate(operation)
+  const mutate = <Data extends object>(operation: Operation<Data>, isCommand = false) =>
+    runningId ? refuse(COMMAND_RUNS) : guard.change(() => withAde(operation), isCommand)
 
   async function runCommand(current: Ade, id: string, command: unknown) {
     runningId = id
@@ -65,20 +64,20 @@ export function handlePanelRequests(
 
   requests.handle('agent.adeStatus', () => withAde((current) => current.status()))
   requests.handle('agent.adeDiff', (_event, file) => withAde((current) => current.diff(file)))
-  requests.handle('agent.adeCommit', (_event, message) => mutateAlone((current) => current.commit(message)))
+  requests.handle('agent.adeCommit', (_event, message) => mutate((current) => current.commit(message)))
   requests.handle('agent.adeBranch', (_event, name) =>
     project.worktree
       ? refuse('별도 작업 공간에서는 브랜치를 바꿀 수 없어요. 현재 작업 브랜치에서 계속해 주세요.')
-      : mutateAlone((current) => current.createBranch(name)),
+      : mutate((current) => current.createBranch(name)),
   )
-  requests.handle('agent.adePr', (_event, request) => mutateAlone((current) => current.createPr(fieldsOf(request))))
+  requests.handle('agent.adePr', (_event, request) => mutate((current) => current.createPr(fieldsOf(request))))
   requests.handle('agent.adeRun', (_event, command) => {
     if (runningId) return { ...refuse(STILL_RUNNING), runningId }
     return mutate((current) => {
       const id = String(++runSeq)
       void runCommand(current, id, command)
       return { id }
-    })
+    }, true)
   })
   // Needs no folder: a command that has broken its own worktree must still be stoppable.
   requests.handle('agent.adeCancel', () => ({ ok: true, cancelled: cancel() }))
