@@ -100,6 +100,12 @@ it('comes back by itself after an outage, and stays in the shop of its conversat
   expect(await ask(chat, '지난주 쿠폰 사용 현황은?')).toContain('렌필드 서버')
   shop.setOffline(false)
   expect(await ask(chat, '지난주 쿠폰 이용 현황은?')).toContain(lastWeekOf('damsol'))
+
+  await openShop(product, 'damsol')
+  const ownShop = chat.getByText('이 대화의 쇼핑몰이 다시 열렸어요.')
+  await ownShop.waitFor()
+  await ask(chat, '안녕하세요')
+  expect(await ownShop.isVisible()).toBe(false)
 })
 
 it("doesn't fall back on the shop before when the server goes away right after a change of the shop", async () => {

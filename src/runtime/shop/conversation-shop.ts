@@ -77,7 +77,7 @@ export function createConversationShop(
       } else if (otherShop()) {
         if (isChange) noticeOtherShop()
       } else if (before && shown) {
-        notice('이 대화의 쇼핑몰이 다시 열렸어요.')
+        notice('이 대화의 쇼핑몰이 다시 열렸어요.', nextRequest())
       }
     },
 
