@@ -1,4 +1,4 @@
-import { CHECK_REST, changeWords, enterEditor, IS_FORMATTED, typeLines } from './formatted-text.js'
+import { CHECK_REST, changeText, IS_FORMATTED, PASTE, SELECT_TEXT, typeLines, typeText } from './formatted-text.js'
 import { keyEvents, SELECT_ALL, signEvents } from './keys.js'
 import { NEXT_TASK_SCRIPT } from './next-task.js'
 import {
@@ -45,8 +45,6 @@ export interface FieldKind {
   hasFocus: boolean
   /** An editor with pictures, links or the like, which isn't pressed. */
   isFormatted: boolean
-  /** An editor whose plain text has several lines. */
-  hasLines: boolean
 }
 
 export const FIELD_KIND = `function () {
@@ -62,10 +60,7 @@ export const FIELD_KIND = `function () {
     : (element.closest('label')?.control ?? element).closest(buttons) ? 'nothing' : 'press'
   // The body of a frame is its active element also while the focus is elsewhere.
   const isFocused = element.ownerDocument.hasFocus() && hasFocus(element)
-  // Those of code and Draft.js draw their lines in ways of their own.
-  const hasLines = element.isContentEditable && !element.matches('[autocapitalize=off]') &&
-    !element.querySelector('[data-contents]') && /\\S\\s*\\n\\s*\\S/.test(element.innerText)
-  return { takes, hasFocus: isFocused, isFormatted: takes === 'text' && isFormatted(element), hasLines }
+  return { takes, hasFocus: isFocused, isFormatted: takes === 'text' && isFormatted(element) }
 }`
 
 /**
@@ -76,6 +71,7 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
   ${PARENT}
   ${SQUEEZED}
   ${ENTER}
+  ${SELECT_TEXT}
   // Some pages put another field in its place when it is entered.
   await ${NEXT_TASK_SCRIPT}
   // A calendar lies over it.
@@ -86,6 +82,9 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
   if (most >= 0 && text.length + (clear ? 0 : before.length) > most) {
     return { error: 'invalid_value', message: '이 칸에는 ' + most + '자까지만 쓸 수 있어요.' }
   }
+  // A line is added to a plain text by writing all of it anew. Editors of code hold only the lines in view.
+  const isAdded = !clear && text[0] === '\\n' && this.isContentEditable && !this.matches('[autocapitalize=off]')
+  const shown = this.innerText
   const selection = this.ownerDocument.getSelection()
   const isAtEnd = () => {
     const rest = this.ownerDocument.createRange()
@@ -94,52 +93,26 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
     // In the last paragraph, with nothing behind it but the characters that editors hold a chosen type with.
     return rest.cloneContents().childElementCount <= 1 && !/[^\\s\\u200b\\ufeff]/.test(rest.toString())
   }
-  if (!clear) {
+  if (!clear && !isAdded) {
     if (!this.isContentEditable || !hadFocus || !isAtEnd()) selection.modify('move', 'forward', 'documentboundary')
   } else if (typeof this.select === 'function') this.select()
   else {
-    // Until they hear of it, editors use the selection before.
-    const isNoticed = new Promise((noticed) => {
-      this.ownerDocument.addEventListener('selectionchange', noticed, { once: true })
-      setTimeout(noticed, 200)
-    })
-    selection.selectAllChildren(this)
-    await isNoticed
-    // Some look only every 100 ms.
-    await new Promise((polled) => { setTimeout(polled, 150) })
+    await selectText(this, [this, 0], [this, this.childNodes.length])
     // The page may have drawn the editor anew, and entered another field.
     if (!hasFocus(this)) return { error: 'element_unavailable', message: '${UNTYPED}' }
   }
   const isCell = !!this.closest('[role=grid], [role=treegrid]')
   const isCode = this.matches('textarea') && isSqueezed(this)
-  const hasParagraphs = this.isContentEditable && !!this.querySelector('p') && /\\S\\s*\\n\\s*\\S/.test(this.innerText)
+  const hasLines = this.isContentEditable && /\\S\\s*\\n\\s*\\S/.test(shown)
   return {
     before: isCode ? undefined : before,
+    kept: isAdded ? shown.trimEnd() : '',
     isCell,
     hasOneLine: this.matches('input, [role=spinbutton]'),
     isCode,
-    hasParagraphs,
-    hasBreaks: hasParagraphs && /\\S *\\n *\\S/.test(this.innerText),
+    breaks: hasLines ? (this.querySelector('p') ? 2 : 1) : 0,
+    hasBreaks: hasLines && /\\S *\\n *\\S/.test(shown),
   }
-}`
-
-/**
- * Many editors make a paragraph of each line only when the text is pasted. Yields whether the page has taken it. Some would
- * take a text without markup later, and then it would be there twice.
- */
-const PASTE = `function (text, lines) {
-  const paragraphs = lines.split('\\n').map((line) => {
-    const paragraph = document.createElement('p')
-    paragraph.innerText = line.replaceAll('\\v', '\\n')
-    return paragraph.outerHTML
-  })
-  const clipboardData = new DataTransfer()
-  clipboardData.setData('text/plain', text)
-  // As browsers copy it: some editors take mere paragraphs for plain text.
-  clipboardData.setData('text/html', '<meta charset="utf-8">' + paragraphs.join(''))
-  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true })
-  this.dispatchEvent(event)
-  return event.defaultPrevented
 }`
 
 /**
@@ -233,11 +206,22 @@ const isSame = (value: string, text: string) =>
   isSameNumber(value, text) && (bare(value) === bare(text) || /^\d+$/.test(bare(text)))
 
 /**
- * A browser reports two line breaks between paragraphs, three more for an empty one, and one within a paragraph. That is
- * marked with `\v` where the text had such ones before. Elsewhere, each line is meant as a paragraph.
+ * Where a browser reports `breaks` line breaks between the lines of a text, it reports one more, and as many again, for each
+ * blank line. A single one within a paragraph becomes `\v`. In a new text, each line break counts.
  */
-const asParagraphs = (text: string, hasBreaks: boolean) =>
-  (hasBreaks ? text.replace(/(?<!\n *) *\n(?! *\n) */g, '\v') : text).replace(/(?: *\n){2,3} */g, '\n')
+const asLines = (text: string, breaks: number, hasBreaks: boolean) =>
+  text.replace(/ *\n[ \n]*/g, (gap) => {
+    const count = gap.split('\n').length - 1
+    if (!breaks) return '\n'.repeat(count)
+    if (count === 1 && breaks === 2 && hasBreaks) return '\v'
+    return '\n'.repeat(count > breaks ? 1 + Math.max(1, Math.round((count - breaks) / (breaks + 1))) : 1)
+  })
+
+interface Placed extends Record<'isCell' | 'hasOneLine' | 'isCode' | 'hasBreaks', boolean> {
+  before?: string
+  kept: string
+  breaks: number
+}
 
 /** What a field shows after it was filled in. */
 export interface Kept {
@@ -258,7 +242,7 @@ export interface Kept {
  */
 export async function fillField(
   field: UsedField,
-  { takes, hasFocus, isFormatted, hasLines }: FieldKind,
+  { takes, hasFocus, isFormatted }: FieldKind,
   text: string,
   clear = true,
 ): Promise<Kept> {
@@ -289,50 +273,37 @@ export async function fillField(
     await call(SET_VALUE, text, clear)
     return readBack('')
   }
-  if (isFormatted || (hasLines && clear && text.includes('\n'))) {
-    const isAdded = !clear && text.startsWith('\n')
-    const words = await enterEditor(field, text, hasFocus, isAdded)
-    if (words && (clear || isAdded)) {
-      if (clear) text = words
-      if (await changeWords(field, words, isFormatted)) return readBack()
-      hasFocus = true
-    }
-    // There are only pictures. The words go behind them.
-    else if (clear && text) return fillField(field, { takes, hasFocus, isFormatted: false, hasLines }, text, false)
-  }
-  type Placed = Record<'isCell' | 'hasOneLine' | 'isCode' | 'hasParagraphs' | 'hasBreaks', boolean> & {
-    before?: string
+  if (isFormatted && (clear ? text : text.startsWith('\n'))) {
+    await changeText(field, text, !clear)
+    return readBack()
   }
   const placed = await call<Placed>(PLACE_CARET, text, clear, hasFocus)
-  const { before, isCell, hasOneLine, isCode, hasParagraphs, hasBreaks } = placed
+  const { before, kept, isCell, hasOneLine, isCode, breaks, hasBreaks } = placed
   if (isCode) await press([...SELECT_ALL, ...(clear ? [] : keyEvents('ArrowRight'))])
-  // Some editors ignore a text that begins with a line break.
-  const isNewLine = before === undefined && !clear && !isCode && text.startsWith('\n')
-  const paragraphs = asParagraphs(text, hasBreaks)
-  const isPasted =
-    before === undefined && !isNewLine && /\S\s*\n\s*\S/.test(text) && (await call<boolean>(PASTE, text, paragraphs))
   if (!text) {
     // In an empty field it would remove the last of the choices in front of it. One in a table may stand for a full cell.
     if (clear && (before !== '' || isCell)) await press(keyEvents('Backspace'))
-  } else if (isNewLine) await typeLines(field, text)
-  else if (!isPasted) {
+  } else if (before === undefined && !hasOneLine && text.includes('\n')) {
+    const lines = asLines(kept + text, breaks, hasBreaks)
+    const isPasted = await call<boolean>(PASTE, kept + text, lines)
+    if (!isPasted && lines.includes('\v')) await typeLines(field, lines)
+    else if (!isPasted) await send('Input.insertText', { text: lines })
+  } else {
     // A line break alone would submit the field's form.
-    const line = hasOneLine ? text.replace(/[\r\n]+/g, ' ') : hasParagraphs ? paragraphs : text
+    const line = hasOneLine ? text.replace(/\n+/g, ' ') : text
     const signs = before === undefined ? /[\w,./-]|\W{1,3}/gy : /[\d,./-]/gy
     const typed = (hasOneLine && line.match(signs)) || []
     await press(typed.flatMap(signEvents))
     const rest = line.slice(typed.join('').length)
-    if (before === undefined && !isCode) await typeLines(field, rest)
+    if (before === undefined && !isCode) await typeText(field, rest)
     else if (rest) {
       await press([{ ...signEvents(rest[0]!)[0], type: 'rawKeyDown' }])
       await send('Input.insertText', { text: rest })
       await press([{ type: 'keyUp' }])
     }
-    // Some editors leave the caret before a line break at the end.
-    if (/[\r\n]$/.test(text)) await call(PLACE_CARET, '', false)
   }
-  const kept = await readBack(before, isCode)
-  if (before === undefined || !clear || kept.isTaken) return kept
+  const shown = await readBack(before, isCode)
+  if (before === undefined || !clear || shown.isTaken) return shown
 
   // Some masks take a value only as a whole, and only into an empty field.
   await willChange()

@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest'
+import { findChanges, type Part, type Place, type Reading } from './text-changes.js'
+
+const BREAKS: Record<string, string> = { p: '\n\n', h2: '\n\n', li: '\n', tr: '\n', td: '\t' }
+
+/** Reads a text as a browser would, and notes where each part begins. */
+function open(html: string) {
+  const parts: Part[] = []
+  const starts: number[] = []
+  let path: string[] = []
+  let shown = ''
+  for (const { 0: piece, index, groups } of html.matchAll(/<(?<end>\/)?(?<name>\w+)>|[^<]+/g)) {
+    const { end, name } = groups!
+    const isPicture = name === 'img'
+    const isEmptyLine = /^(p|td)$/.test(name ?? '') && html.startsWith(`</${name}>`, index + piece.length)
+    const own = name && !end ? [...path, name + index] : path
+    if (!name || isPicture || isEmptyLine) {
+      parts.push({ text: name ? '' : piece, path: own })
+      starts.push(name ? index + piece.length : index)
+    }
+    if (!name) shown += piece
+    else if (end) {
+      path = path.slice(0, -1)
+      // The last cell of a row has no tab behind it.
+      shown += html.startsWith('</td></tr>', index) ? '' : (BREAKS[name] ?? '')
+    } else if (!isPicture) path = own
+  }
+  const offset = ({ part, at }: Place) => starts[part]! + at
+  return { reading: { shown, parts, endsLists: true } satisfies Reading, offset }
+}
+
+/** The text after all changes, with ⏎ for each new paragraph; or why it stays. */
+function change(html: string, wanted: string) {
+  const { reading, offset } = open(html)
+  const { changes, refusal } = findChanges(reading, wanted)
+  if (refusal) return refusal
+  return changes.reduceRight((text, { from, to, words }) => {
+    return text.slice(0, offset(from)) + words.replaceAll('\n', '⏎') + text.slice(offset(to))
+  }, html)
+}
+
+const PRICES = '<p>정가 <b>32,000원</b>, 특가 25,600원</p>'
+const ORDER = '<p>주문</p><blockquote><p>언제 와요?</p><p>급해요</p></blockquote>'
+const SIZES = '<table><tr><td>M</td><td>95</td></tr><tr><td>L</td><td></td></tr></table><p>끝</p>'
+
+test.each([
+  [
+    'two places, with a bold word',
+    PRICES,
+    '정가 35,000원, 특가 28,000원',
+    '<p>정가 <b>35,000원</b>, 특가 28,000원</p>',
+  ],
+  [
+    'a word behind a bold one',
+    PRICES,
+    '정가 32,000원, 여름 특가 25,600원',
+    '<p>정가 <b>32,000원</b>, 여름 특가 25,600원</p>',
+  ],
+  ['a sentence that goes', '<p>앞이에요. 뒤예요. 끝.</p>', '앞이에요. 끝.', '<p>앞이에요. 끝.</p>'],
+  ['a first word that goes', '<p>새 글</p><p><b>끝</b></p>', '글\n\n끝', '<p>글</p><p><b>끝</b></p>'],
+  ['an emoji of several signs', '<p><b>가족</b> 👨‍👩‍👧</p>', '가족 👨‍👩‍👦', '<p><b>가족</b> 👨‍👩‍👦</p>'],
+  ['a line between two', '<p>가</p><p><b>나</b></p>', '가\n\n다\n\n나', '<p>가⏎다</p><p><b>나</b></p>'],
+  ['a line behind a bold one', '<p><b>가</b></p><p>나</p>', '가\n\n다\n\n나', '<p><b>가</b></p><p>다⏎나</p>'],
+  ['a line that goes', '<p>가</p><p>나</p><p><b>다</b></p>', '가\n\n다', '<p>가</p><p><b>다</b></p>'],
+  ['an entry', '<ul><li>컵</li><li>솥</li></ul>', '컵\n접시\n솥', '<ul><li>컵⏎접시</li><li>솥</li></ul>'],
+  ['a line below a list', '<ul><li>컵</li></ul><p>끝</p>', '컵\n\n\n접시\n\n끝', '<ul><li>컵</li></ul><p>접시⏎끝</p>'],
+  ['an answer within a quotation', ORDER, '주문\n\n언제 와요?\n\n내일요\n\n급해요', ORDER.replace('?', '?⏎내일요')],
+  [
+    'one above a signature',
+    `${ORDER}<p>드림</p>`,
+    '주문\n\n언제 와요?\n\n급해요\n\n네\n\n드림',
+    `${ORDER}<p>네⏎드림</p>`,
+  ],
+  ['one in an empty line', `${ORDER}<p></p>`, '주문\n\n언제 와요?\n\n급해요\n\n네', `${ORDER}<p>⏎네</p>`],
+  ['one without a place', ORDER, '주문\n\n언제 와요?\n\n급해요\n\n네', /빈 줄을/],
+  ['a word in a cell', SIZES, 'M (품절)\t95\nL\t\n\n끝', SIZES.replace('M', 'M (품절)')],
+  ['an empty cell', SIZES, 'M\t95\nL\t100\n\n끝', SIZES.replace('<td></td>', '<td>100</td>')],
+  ['a cell that is emptied', SIZES, 'M\t\nL\t\n\n끝', SIZES.replace('95', '')],
+  ['a row without its tabs', SIZES, 'M (품절) 95\nL\n\n끝', /탭/],
+  ['a new row', SIZES, 'M\t95\nL\t\nS\t90\n\n끝', /탭|빈 줄을/],
+  ['a bold line that moves', '<p>가</p><p><b>나나</b></p><p>다</p>', '나나\n\n가\n\n다', /서식/],
+  ['a picture between changed words', '<p>가나<img>다라</p>', '마', /사진/],
+  ['a wholly new text', '<p>첫 줄</p><p><b>둘째</b></p>', '새\n\n글', /한 곳씩/],
+  ['blank lines alone', '<p>가</p><p><b>나</b></p>', '가\n\n\n\n\n나', /빈 줄/],
+])('%s', (_name, html, wanted, expected) => {
+  if (typeof expected === 'string') expect(change(html, wanted)).toBe(expected)
+  else expect(change(html, wanted)).toMatch(expected)
+})
+
+test('new words for a whole link go between its old ones first', () => {
+  const link = '<p>교환은 <a>교환 신청</a>에서</p>'
+  const half = change(link, '교환은 고객센터에서')
+  expect(half).toBe('<p>교환은 <a>교고객센터환 신청</a>에서</p>')
+  expect(change(half, '교환은 고객센터에서')).toBe('<p>교환은 <a>고객센터</a>에서</p>')
+})
