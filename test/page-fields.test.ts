@@ -220,6 +220,11 @@ const CASES: Record<string, Case> = {
     use: ({ fill }) => fill('본문', '적신다\n\n헹군다\n\n말린다'),
     saved: '<ol><li><p>적신다</p></li><li><p>헹군다</p></li><li><p>말린다</p></li></ol>',
   },
+  'a line beside a mention in a text without other formats': {
+    page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML"><p><span class="mention">@물류팀</span> 내일 보내요</p><p>끝</p></div>`,
+    use: ({ fill }) => fill('본문', '@물류팀 모레 보내요\n\n고마워요\n\n끝'),
+    saved: '<p><span class="mention">@물류팀</span> 모레 보내요</p><p>고마워요</p><p>끝</p>',
+  },
   'marks that an editor takes for a format at the last one': {
     page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerText" onbeforeinput="return !/.\\*\\*$/.test(event.data)"></div>`,
     use: ({ fill }) => fill('본문', '값은 **9,900원**'),

@@ -4,13 +4,14 @@ import type { UsedField } from './page-fields.js'
 import { type Change, findChanges, type Reading } from './text-changes.js'
 
 /**
- * Whether an editor holds words or pictures, and more than plain paragraphs, such as a link or a bold word: typing over all
+ * Whether an editor holds words or pictures, and more than plain paragraphs, such as a link, a mention or a bold word: typing over all
  * of it would remove that. Some editors keep styles in classes, and give the hint in an empty text a style. Those of code
  * colour plain text, and turn off what helps with writing.
  */
 export const IS_FORMATTED = `const isFormatted = (element) => !element.matches('[autocapitalize=off]') &&
     (/[^\\s\\u200b\\u2060]/.test(element.innerText) || !!element.querySelector('img, video, iframe, table, hr')) &&
-    !!element.querySelector(':not(p, div, br, span, [aria-hidden=true], .ProseMirror-separator), [style]:not([contenteditable=false], [style^=position]), [class*=ql-]')`
+    !!element.querySelector(':not(p, div, br, span, [aria-hidden=true], .ProseMirror-separator), [style]:not([contenteditable=false], [style^=position]), [class*=ql-], ' +
+      '.mention, span[contenteditable=false]:not([style])')`
 
 const PARTS = `
   const isSeen = (text) => /[^\\s\\u200b\\u2060]/.test(text)
@@ -94,19 +95,22 @@ const SELECT_PLACE = `async function (from, to) {
  * As a person pastes a text. Yields whether the page has taken it. With its lines as paragraphs, it replaces the whole text
  * of an editor: some take it without markup only later, and then it would be there twice.
  */
-export const PASTE = `function (text, lines) {
-  const clipboardData = new DataTransfer()
-  clipboardData.setData('text/plain', text)
+export const PASTE = `async function (text, lines) {
+  const dataTransfer = new DataTransfer()
+  dataTransfer.setData('text/plain', text)
   const paragraphs = lines?.split('\\n').map((line) => {
     const paragraph = document.createElement('p')
     paragraph.innerText = line.replaceAll('\\v', '\\n')
     return paragraph.outerHTML
   })
   // As browsers copy it: some editors take mere paragraphs for plain text.
-  if (lines) clipboardData.setData('text/html', '<meta charset="utf-8">' + paragraphs.join(''))
+  if (lines) dataTransfer.setData('text/html', '<meta charset="utf-8">' + paragraphs.join(''))
   const event = { bubbles: true, cancelable: true, composed: true }
-  return !this.dispatchEvent(new ClipboardEvent('paste', { ...event, clipboardData })) ||
-    !this.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: 'insertFromPaste', dataTransfer: clipboardData }))
+  if (!this.dispatchEvent(new ClipboardEvent('paste', { ...event, clipboardData: dataTransfer }))) return true
+  const isLeft = this.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: 'insertFromPaste', dataTransfer }))
+  await ${TURN_SCRIPT}
+  // Some editors know only typed text, and are empty now.
+  return !isLeft && !!this.innerText.trim()
 }`
 
 const SHOWN = `async function () {
