@@ -87,7 +87,7 @@ export const clickAt = (command: PageCommand, point: Point) =>
 
 export async function clickText(
   command: PageCommand,
-  { text, exact = false, selector = '', nth = 0, frame }: Extract<ActArguments, { action: 'clickText' }>,
+  { text, exact = false, selector = '', nth, frame }: Extract<ActArguments, { action: 'clickText' }>,
 ) {
   if (!text.trim()) throw refusal('invalid_arguments')
   const where = await frameTarget(command, frame)

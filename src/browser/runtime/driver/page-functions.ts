@@ -167,11 +167,12 @@ export const FIND_BY_TEXT = `function (text, exact, selector, nth) { /* __wfFind
   const needle = normalise(text)
   const depthOf = (node) => (node ? 1 + depthOf(node.parentElement) : 0)
   const textOf = (node) => node.innerText || node.textContent || (node.matches('input[type=submit], input[type=button], input[type=reset]') && node.value)
+  // These come first, unless a number says which is meant.
   const equal = new Set()
   const matches = [...document.querySelectorAll(selector || 'body *')].slice(0, 15000).filter((node) => {
     if (!isShown(node)) return false
     const shown = normalise(textOf(node) || '')
-    if (shown === needle) equal.add(node)
+    if (shown === needle && nth === null) equal.add(node)
     return exact ? shown === needle : shown.includes(needle)
   })
   const taken = []
@@ -182,7 +183,7 @@ export const FIND_BY_TEXT = `function (text, exact, selector, nth) { /* __wfFind
     if (target && !taken.some((other) => target.contains(other))) taken.push(target)
   }
   const isBefore = (one, other) => one.compareDocumentPosition(other) & 4
-  return taken.sort((one, other) => equal.has(other) - equal.has(one) || (isBefore(one, other) ? -1 : 1))[nth] ?? null
+  return taken.sort((one, other) => equal.has(other) - equal.has(one) || (isBefore(one, other) ? -1 : 1))[nth ?? 0] ?? null
 }`
 
 /** The first visible match, else the first. */
