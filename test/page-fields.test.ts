@@ -438,6 +438,12 @@ const CASES: Record<string, Case> = {
     },
     saved: ['유자', '동백'],
   },
+  'a tick for the terms, whose link lies on it': {
+    page: `<label style="position: relative"><input type="checkbox" aria-label="동의" onclick="saved = checked" style="position: absolute; width: 100%; opacity: 0">
+      <a href="#terms" style="position: relative">약관에 동의해요</a></label><script>saved = ''</script>`,
+    use: ({ click }) => click('동의'),
+    saved: true,
+  },
   'a list that follows a moment after one has chosen what to filter by': {
     page: `<div role="listbox"><div role="option" onclick="setTimeout(() => { first.textContent = '초안' }, 300)">쓰는 중</div></div>
       <button id="first" onclick="saved = textContent">공지</button><script>saved = ''</script>`,

@@ -109,7 +109,9 @@ export const COVER_FN = `function (x, y) {
   const { left, right, top, bottom } = range.getBoundingClientRect()
   if (x < left || x > right || y < top || y > bottom) return 'moved'
   const [own, above] = [lineOf(this), lineOf(${ELEMENT_AT}(x, y))]
-  if (above.some((node) => node === this || node.control === this)) return null
+  if (above.includes(this)) return null
+  const label = above.findIndex((node) => node.control === this)
+  if (label >= 0) return above.slice(0, label).some((node) => node.matches('a[href], button')) ? 'field' : null
   // A list is placed in the page, a dialog or a form, which holds other fields, too.
   const holdsOthers = (box, list) => box.localName === 'body' ||
     [...box.querySelectorAll('input, select, textarea, button')].some((field) => !own.includes(field) && !list.contains(field))

@@ -75,9 +75,9 @@ export const ACTION_STATE = `function () {
   const style = getComputedStyle(this)
   const hit = elementAt(this.ownerDocument, x, y)
   const isUnseen = /^(checkbox|radio)$/.test(this.type) && (width <= 1 || style.opacity === '0')
-  const drawn = isUnseen && !this.labels?.length && !hit?.closest('a[href], button') && this.nextElementSibling
-  let owner = hit
-  // A switch may be drawn over its checkbox: in the label of both, or right after one that nobody sees.
+  const drawn = isUnseen && !this.labels?.length && this.nextElementSibling
+  // A switch may be drawn over its checkbox: in the label of both, or right after one that nobody sees. A link is none.
+  let owner = isUnseen && hit?.closest('a[href], button') ? null : hit
   while (owner && owner !== this && owner !== drawn && owner.control !== this) owner = parentOf(owner)
   const state = {
     // Editors of code take the keys in a text area that nobody sees.
