@@ -196,37 +196,34 @@ export function createPageSession(
     requests.running.clear()
     invalidate()
   }
-  function onNavigationStart({ isMainFrame, isSameDocument }: { isMainFrame: boolean; isSameDocument: boolean }) {
-    if (!isMainFrame) return
-    hasCrashed = false
-    isCutShort &&= isSameDocument
-    invalidate(isSameDocument)
-  }
-  const onInPageNavigation = (_: unknown, _url: string, isMainFrame: boolean) => isMainFrame && invalidate(true)
-  function onStay(event: ShellEvent) {
-    if (!event.defaultPrevented) started.unsavedInput = true
-  }
-  function onPrompt(_event: ShellEvent, question: string) {
-    started.canceledPrompt = question
-  }
-  function onDestroyed() {
-    invalidate()
-    interrupt(refusal('tab_closed'))
-  }
-  function onCrash() {
-    hasCrashed = true
-    interrupt(refusal('tab_crashed'))
-    detach()
-  }
+  const listeners = Object.entries({
+    'did-start-navigation'({ isMainFrame, isSameDocument }: { isMainFrame: boolean; isSameDocument: boolean }) {
+      if (!isMainFrame) return
+      hasCrashed = false
+      isCutShort &&= isSameDocument
+      invalidate(isSameDocument)
+    },
+    'did-navigate-in-page': (_: unknown, _url: string, isMainFrame: boolean) => isMainFrame && invalidate(true),
+    'page-title-updated': onChange,
+    'will-prevent-unload'(event: ShellEvent) {
+      if (!event.defaultPrevented) started.unsavedInput = true
+    },
+    'prompt-canceled'(_event: ShellEvent, question: string) {
+      started.canceledPrompt = question
+    },
+    destroyed() {
+      invalidate()
+      interrupt(refusal('tab_closed'))
+    },
+    'render-process-gone'() {
+      hasCrashed = true
+      interrupt(refusal('tab_crashed'))
+      detach()
+    },
+  })
   devTools.on('message', onMessage)
   devTools.on('detach', onDetach)
-  webContents.on('did-start-navigation', onNavigationStart)
-  webContents.on('did-navigate-in-page', onInPageNavigation)
-  webContents.on('page-title-updated', onChange)
-  webContents.on('will-prevent-unload', onStay)
-  webContents.on('prompt-canceled', onPrompt)
-  webContents.on('destroyed', onDestroyed)
-  webContents.on('render-process-gone', onCrash)
+  for (const [event, listener] of listeners) webContents.on(event as 'destroyed', listener as () => void)
 
   const session = {
     webContents,
@@ -341,13 +338,7 @@ export function createPageSession(
       detach()
       devTools.removeListener('message', onMessage)
       devTools.removeListener('detach', onDetach)
-      webContents.removeListener('did-start-navigation', onNavigationStart)
-      webContents.removeListener('did-navigate-in-page', onInPageNavigation)
-      webContents.removeListener('page-title-updated', onChange)
-      webContents.removeListener('will-prevent-unload', onStay)
-      webContents.removeListener('prompt-canceled', onPrompt)
-      webContents.removeListener('destroyed', onDestroyed)
-      webContents.removeListener('render-process-gone', onCrash)
+      for (const [event, listener] of listeners) webContents.removeListener(event, listener)
     },
   }
   return session
