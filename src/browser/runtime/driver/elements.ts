@@ -1,6 +1,6 @@
 import { isStill } from '../../../tools/ax-tree.js'
 import type { PageCommand, Remote } from './command.js'
-import { leave, mouseClick, type Point } from './input.js'
+import { mouseClick, type Point } from './input.js'
 import { ACTION_STATE, type ActionState, OWNER } from './page-functions.js'
 import type { BrowserRef } from './refs.js'
 import { hasCode, refusal, unlessEnded } from './refusals.js'
@@ -76,20 +76,13 @@ export async function waitForActionable(
   element: Remote,
   needs?: { editable?: boolean; hit?: boolean },
 ) {
-  const { page } = command
-  let deadline = Date.now() + ACTION_WAIT_MS
+  const deadline = Date.now() + ACTION_WAIT_MS
   for (;;) {
     try {
       return await requireActionable(command, element, needs)
     } catch (error) {
       const mayPass = hasCode(error, 'element_disabled', 'element_readonly', 'element_not_visible', 'element_obscured')
-      if (!mayPass) throw error
-      if (Date.now() >= deadline) {
-        if (!hasCode(error, 'element_disabled') || !page.mayBeInField || page.staysInField) throw error
-        // Some pages enable a button only once the field before it is left. Tried last: a list that still loads would close.
-        await leave(page)
-        deadline = Date.now() + ACTION_WAIT_MS
-      }
+      if (!mayPass || Date.now() >= deadline) throw error
     }
     await command.sleep(ACTION_POLL_MS)
   }

@@ -4,17 +4,11 @@ import type { ActArguments, ActResult } from '../tab-driver.js'
 import type { PageCommand } from './command.js'
 import type { FrameTarget } from './frame.js'
 import { codeTarget, frameTarget } from './frames.js'
-import { leave } from './input.js'
 import { invocation, SELECTOR_SHOWN, SERIALISE, TEXT_SHOWN } from './page-functions.js'
 import { endsCommand, hasCode, refusal, unlessEnded } from './refusals.js'
 import { report, reportReaction } from './results.js'
 
 const MAX_EVAL_BYTES = 65_536
-/**
- * Code that clicks, submits or moves on, unless it means the field itself. Code that only reads may read the list of a
- * search, which would close.
- */
-const ACTS = /\b(click|submit|requestSubmit|trigger|dispatchEvent)\(|\b(location|history)(\.\w+)?\s*(\(|=[^=])/
 const LOST_CONTEXT = /Cannot find context|Execution context was destroyed|Inspected target navigated/i
 
 async function plainValue(
@@ -38,8 +32,6 @@ async function plainValue(
 
 export async function evaluate(command: PageCommand, code: string, frame?: string) {
   const target = await codeTarget(command, frame)
-  if (ACTS.test(code) && !code.includes('activeElement') && !command.page.staysInField) await leave(command.page)
-  // Refuses when the page asks something because its field was left.
   await command.page.connect()
   command.willChange()
   let value: unknown
