@@ -83,6 +83,7 @@ test('a page that never answers holds up neither the user nor the agent', async 
   await panel.act({ type: 'select', tabId })
   await onTab(tabId, { action: 'clickAt', x: 20, y: 20 })
   const leaving = onTab(tabId, { action: 'reload' })
+  await pause(200)
   await act('navigate', '/next')
   expect((await leaving).code).toBe('tab_in_use')
   expect(path()).toBe('/next')

@@ -1,6 +1,6 @@
 import { CHECK_REST, changeText, IS_FORMATTED, PASTE, SELECT_TEXT, typeLines, typeText } from './formatted-text.js'
 import { keyEvents, SELECT_ALL, signEvents } from './keys.js'
-import { NEXT_TASK_SCRIPT } from './next-task.js'
+import { IDLE_SCRIPT, NEXT_TASK_SCRIPT } from './next-task.js'
 import {
   expectFilter,
   type FieldNode,
@@ -157,7 +157,7 @@ const READ_BACK = `async function (isTyped, isCode) {
   const isMoved = shown === '' || !hasFocus(this)
   const typed = this.value
   // Of a date, only the calendar closes.
-  const stays = !!this.closest('[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=listbox]:not([role]), ' +
+  const stays = this.closest('[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=listbox]:not([role]), ' +
     '.ui-autocomplete-input, [role=grid], [role=treegrid]')
   const mayBeLeft = typed !== undefined && !isCode && hasFocus(this) && !stays
   const isLeft = mayBeLeft && (!isTyped || this.matches('[aria-haspopup=dialog]') || /^(\\d|$)/.test(typed))
@@ -171,21 +171,22 @@ const READ_BACK = `async function (isTyped, isCode) {
   else if (mayBeLeft) {
     // Pages enable a button, or ask the next question, at a change. The browser reports it only as the field is left: not
     // once more, unless one types on.
-    const told = new AbortController()
-    const skip = (event) => event.isTrusted && event.target === this && event.stopImmediatePropagation()
-    this.getRootNode().addEventListener('change', skip, { capture: true, signal: told.signal })
-    for (const type of ['input', 'blur']) this.addEventListener(type, () => told.abort(), { signal: told.signal })
+    const root = this.getRootNode()
+    const skip = (event) => event.isTrusted && event.target === this && this.value === typed && event.stopImmediatePropagation()
+    root.addEventListener('change', skip, true)
+    this.addEventListener('blur', () => root.removeEventListener('change', skip, true), { once: true })
     this.dispatchEvent(new Event('change', { bubbles: true, composed: true }))
   }
-  await ${NEXT_TASK_SCRIPT}
+  // Some pages drop a date a moment after its field is left. Others never rest.
+  await Promise.race([${IDLE_SCRIPT}, new Promise((late) => { setTimeout(late, 500) })])
   const value = this.value ?? this.innerText
-  return { value, typed, isMoved, isLeft, stays }
+  return { value, typed, isMoved, isLeft }
 }`
 
-/** Before a key. Something else may have taken the focus since the field was left. */
+/** Before a key. Since the field was left, something else may have taken the focus: a dialog around it returns that. */
 export const REFOCUS = `function () {
   const { activeElement, body } = this.ownerDocument
-  if (activeElement === body) this.focus({ preventScroll: true })
+  if (activeElement === body || activeElement?.contains(this)) this.focus({ preventScroll: true })
 }`
 
 /** Some editors hold an empty line open with a character that isn't seen. */
@@ -253,13 +254,10 @@ export async function fillField(
   async function readBack(before?: string, isCode = false): Promise<Kept> {
     expectFilter(page)
     if (isCode) await press(SELECT_ALL)
-    type Shown = { value: string; typed?: string; isMoved: boolean; isLeft: boolean; stays: boolean }
-    const { value, typed, isMoved, isLeft, stays } = await call<Shown>(READ_BACK, takes === 'text', isCode)
+    type Shown = { value: string; typed?: string; isMoved: boolean; isLeft: boolean }
+    const { value, typed, isMoved, isLeft } = await call<Shown>(READ_BACK, takes === 'text', isCode)
     if (isCode) await press(keyEvents('ArrowRight'))
-    page.isInField = !isLeft
-    page.mayBeInField = !isLeft
-    page.staysInField = stays
-    page.leftField = isLeft ? node : undefined
+    page.field = { ...node, isLeft }
     const isTaken = text ? isMoved || (!!typed && isSameNumber(typed, text)) : !value
     const isKept =
       clear || before !== undefined ? isSame(value, (clear ? '' : before) + text) : bare(value).includes(bare(text))

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import type { ShellWebContents } from '../shell/shell.js'
 import type { KeyEvent } from './keys.js'
 
 /**
@@ -32,20 +33,18 @@ const HOLD_MS = 100
  * list, and an Enter chooses from it. So everything but filling in further fields awaits this.
  */
 export interface TypedPage {
+  webContents: ShellWebContents
   filtered: Promise<unknown>
   /**
    * Many pages save by themselves a moment after the last letter or click, or after the field is left. Awaited before the
    * page goes.
    */
   saved?: Promise<unknown>
-  /** The field that was filled in last hasn't been left yet. */
-  isInField: boolean
-  /** Nor perhaps by a press: a choice from a list, or a tool of an editor, keeps the focus in its field. */
-  mayBeInField: boolean
-  /** That field has a list, or is a table's cell: it closes as the field is left. */
-  staysInField: boolean
-  /** It was left to see what the page makes of its value, and gets the next key. */
-  leftField?: FieldNode
+  /** The field that was filled in last. Until a press, a click or key of a person, or another document. */
+  field?: FieldNode & {
+    /** The app has left it, to see what the page makes of its value. It gets the next key. */
+    isLeft: boolean
+  }
 }
 
 export interface FieldNode {
@@ -55,6 +54,12 @@ export interface FieldNode {
 
 export function expectFilter(page: TypedPage) {
   page.filtered = pause(FILTER_MS)
+  page.saved = pause(SAVE_MS)
+}
+
+/** A press leaves the field before. */
+export function notePress(page: TypedPage) {
+  page.field = undefined
   page.saved = pause(SAVE_MS)
 }
 
@@ -71,30 +76,23 @@ export async function pressMouse(
 ) {
   const button = { button: 'left', clickCount } as const
   await send('Input.dispatchMouseEvent', { type: 'mousePressed', ...point, ...button })
-  if (page.isInField) await pause(HOLD_MS)
-  page.isInField = false
-  page.leftField = undefined
+  if (page.field?.isLeft === false) await pause(HOLD_MS)
   const { x, y } = (await measure?.().catch(() => point)) ?? point
-  page.saved = pause(SAVE_MS)
+  notePress(page)
   await send('Input.dispatchMouseEvent', { type: 'mouseReleased', x, y, ...button })
 }
 
 /**
  * Leaves the field that was filled in last, where no press does: many pages save it only then, others a moment after the
- * typing. The page's answer is not awaited, since one that hangs must be left as well. At a turn's end an open list stays:
- * the user may have to choose from it.
+ * typing. The page's answer is not awaited, since one that hangs must be left as well.
  */
-export async function leaveField(page: TypedPage, evaluate: (expression: string) => unknown, isTurnEnd = false) {
-  if (page.mayBeInField) {
-    if (page.isInField) page.saved = pause(SAVE_MS)
-    page.isInField = false
-    page.mayBeInField = false
-    // Of the main document: this leaves fields in frames and in web components, too.
-    const unlessOpen = isTurnEnd ? "document.activeElement?.ariaExpanded === 'true' || " : ''
-    void evaluate(`${unlessOpen}document.activeElement?.blur()`)
-    await pause(HOLD_MS)
-  }
-  await page.filtered
+export async function leaveField(page: TypedPage) {
+  if (page.field?.isLeft !== false || page.webContents.isDestroyed()) return
+  page.field.isLeft = true
+  page.saved = pause(SAVE_MS)
+  // Of the main document: this leaves fields in frames and in web components, too.
+  page.webContents.executeJavaScript('document.activeElement?.blur()').catch(() => {})
+  await pause(HOLD_MS)
 }
 
 /** The parent in the rendered tree: through slots and out of shadow roots. */

@@ -9,14 +9,16 @@ const PASTES = /^[vㅍ]$/i
 const REACTION_MS = 5_000
 
 /**
- * Detects whether a person uses a page: has typed or clicked in its document since that arrived. `onWrite` is called for
- * each key with which she writes or pastes, and for a menu from which she may.
+ * Detects whether a person uses a page: has typed or clicked in its document since that arrived. `isActing` tells the
+ * agent's input from hers. `onWrite` is called for each key with which she writes or pastes, and for a menu from which she
+ * may; `onGoOn` for every click and key, and for another document.
  */
-export function watchPerson(page: ShellWebContents, isAgentActing: () => boolean, onWrite: () => void) {
+export function watchPerson(page: ShellWebContents, isActing: () => boolean, onWrite: () => void, onGoOn = () => {}) {
   let actedAt = Number.NEGATIVE_INFINITY
   let hasTyped = false
   function note(isWriting = false) {
     actedAt = performance.now()
+    onGoOn()
     if (!isWriting) return
     hasTyped = true
     onWrite()
@@ -24,11 +26,12 @@ export function watchPerson(page: ShellWebContents, isAgentActing: () => boolean
   page.on('did-navigate', () => {
     actedAt = Number.NEGATIVE_INFINITY
     hasTyped = false
+    onGoOn()
   })
   // The platform may report the agent's input as well.
-  page.on('before-mouse-event', (_event, { type }) => type === 'mouseDown' && !isAgentActing() && note())
+  page.on('before-mouse-event', (_event, { type }) => type === 'mouseDown' && !isActing() && note())
   page.on('before-input-event', (_event, { type, key, control, meta }) => {
-    if (type !== 'keyDown' || MODIFIER.test(key) || isAgentActing()) return
+    if (type !== 'keyDown' || MODIFIER.test(key) || isActing()) return
     note((control || meta ? PASTES : WRITES).test(key))
   })
   page.on('context-menu', (_event, { isEditable }) => note(isEditable))

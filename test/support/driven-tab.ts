@@ -5,7 +5,6 @@ import { createBrowserDriver } from '../../src/browser/runtime/driver/create-bro
 import { createBrowserHost } from '../../src/browser/runtime/host.js'
 import type { ActArguments, SnapshotOptions } from '../../src/browser/runtime/tab-driver.js'
 import { buildBrowserTools } from '../../src/browser/runtime/tools.js'
-import type { Shell } from '../../src/shell/shell.js'
 import { openServer, openShell, temporaryFolder } from './open-shell.js'
 
 const TYPES: Record<string, string> = { js: 'text/javascript', css: 'text/css' }
@@ -29,9 +28,11 @@ export async function openSite(pages: Record<string, string>) {
   return { site, other }
 }
 
+type OpenShell = Pick<Awaited<ReturnType<typeof openShell>>, 'shell' | 'clickAt'>
+
 /** One tab, operated through the agent's tools. A call that does not succeed rejects with its outcome. */
 async function openDrivenTab(
-  shell: Shell,
+  { shell, clickAt }: OpenShell,
   pages: Record<string, string>,
   { shown = true, mayRunCode }: { shown?: boolean; mayRunCode?: (url: string) => boolean },
 ) {
@@ -75,6 +76,7 @@ async function openDrivenTab(
     tabId,
     host,
     page: view.webContents,
+    clickAt,
     act,
     snapshot,
     ref,
@@ -94,12 +96,12 @@ async function openDrivenTab(
 export function useDrivenTabs(pages: Record<string, string>) {
   const cleanUps: (() => unknown)[] = []
   const onEnd = (cleanUp: () => unknown) => void cleanUps.unshift(cleanUp)
-  let shell: Shell
+  let opened: OpenShell
   beforeAll(async () => {
-    ;({ shell } = await openShell(temporaryFolder(onEnd), { answersDialogs: false, onEnd }))
+    opened = await openShell(temporaryFolder(onEnd), { answersDialogs: false, onEnd })
   })
   afterAll(async () => {
     for (const cleanUp of cleanUps) await cleanUp()
   })
-  return (options: Parameters<typeof openDrivenTab>[2] = {}) => openDrivenTab(shell, pages, options)
+  return (options: Parameters<typeof openDrivenTab>[2] = {}) => openDrivenTab(opened, pages, options)
 }

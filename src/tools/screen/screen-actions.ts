@@ -2,18 +2,19 @@ import { messageOf } from '../../shared/message-of.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 import type { KeyName } from '../keys.js'
 import { CHOSEN } from '../page-fields.js'
-import { expectFilter } from '../page-input.js'
+import { expectFilter, leaveField } from '../page-input.js'
 import { followLoad, KEPT_BY_PAGE } from '../page-load.js'
 import type { ScreenGateHit } from './screen-gate.js'
 import { createScreenGuard, type Stop } from './screen-guard.js'
 import { createScreenInputs, type Filled } from './screen-inputs.js'
-import { FOCUSED_SCRIPT, IS_THERE_FN, UNCLICKABLE_FN } from './screen-page-scripts.js'
+import { UNCLICKABLE_FN } from './screen-page-scripts.js'
 import { BATCH_TIMED_OUT, BATCH_TIMEOUT_MS } from './screen-tool-shared.js'
 import { createScreenView, type ScreenTarget, type ScreenViewOptions } from './screen-view.js'
 
 const PATH_RE = /^\/(?!\/)[\w/.%?=&+,~:@-]*$/
 const LOAD_TIMEOUT_MS = 15_000
-const NOT_SUBMITTED = '입력했지만 그사이 다른 칸으로 옮겨 가서 Enter는 누르지 않았어요. 화면을 다시 확인하세요.'
+/** The user has gone on in the page, or it has moved on by itself. */
+const NOT_SUBMITTED = '입력했지만 그사이 화면에 다른 일이 있어서 Enter는 누르지 않았어요. 화면을 다시 확인하세요.'
 const IN_USE =
   '그사이 사용자가 이 화면에서 입력하기 시작해서 이동하지 않았어요. 사용자가 입력을 마치면 다시 시도하세요.'
 
@@ -150,12 +151,9 @@ export function createScreenActions(
     async type(ref: string, text: string, { clear = true, submit = false } = {}) {
       const outcome = await onTarget(ref, (target) => inputs.type(target, text, clear))
       if (!submit || isStop(outcome)) return finish<Filled>(outcome)
-      const field = await page.findNode(FOCUSED_SCRIPT)
       // It may choose from a list that follows the text.
       await settle()
-      // The user may have gone on to another field meanwhile. Some pages put a new one in its place.
-      const isLeft = view.isFocused() && field !== (await page.findNode(FOCUSED_SCRIPT)) && typeof field === 'number'
-      if (isLeft && (await page.callOnNode(field, IS_THERE_FN).catch(() => false))) return { refused: NOT_SUBMITTED }
+      if (!page.field) return { refused: NOT_SUBMITTED }
       return finish<Filled>((await guard.press('Enter')) ?? outcome)
     },
 
@@ -195,10 +193,9 @@ export function createScreenActions(
       if (!PATH_RE.test(path)) throw new Error('같은 오리진의 경로만 이동할 수 있어요. 예: /crm/campaigns')
       const keys = page.personKeys()
       await page.clearHighlight()
-      await page.leave()
+      await leaveField(page)
       if (page.saved) await page.saved.then(() => settle())
       if (page.personKeys() !== keys) return { refused: IN_USE }
-      page.saved = undefined
       await page.whileLoading(() => load(view, new URL(path, wrenfieldOrigin).href))
       return finish({})
     },

@@ -109,9 +109,9 @@ export const COVER_FN = `function (x, y) {
   const { left, right, top, bottom } = range.getBoundingClientRect()
   if (x < left || x > right || y < top || y > bottom) return 'moved'
   const [own, above] = [lineOf(this), lineOf(${ELEMENT_AT}(x, y))]
-  if (above.includes(this)) return null
-  const label = above.findIndex((node) => node.control === this)
-  if (label >= 0) return above.slice(0, label).some((node) => node.matches('a[href], button')) ? 'field' : null
+  const at = above.findIndex((node) => node === this || node.control === this)
+  const isLink = (node) => node.matches('a[href], button')
+  if (at >= 0) return above[at] !== this && above.slice(0, at).some(isLink) ? 'field' : null
   // A list is placed in the page, a dialog or a form, which holds other fields, too.
   const holdsOthers = (box, list) => box.localName === 'body' ||
     [...box.querySelectorAll('input, select, textarea, button')].some((field) => !own.includes(field) && !list.contains(field))
@@ -143,8 +143,6 @@ export const FOCUSED_SCRIPT = `(() => ${innermost('ROOT.activeElement')})()`
 
 /** The element that receives inserted text. None after a click on a locked field, or on something that covers one. */
 export const TYPED_INTO_SCRIPT = `((focused) => (focused?.matches?.(':read-only') ? null : focused))(${FOCUSED_SCRIPT})`
-
-export const IS_THERE_FN = 'function () { return this.isConnected }'
 
 /** Why nothing could be typed into an element. */
 export const UNTYPED_FN = `function () {

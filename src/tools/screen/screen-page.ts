@@ -32,11 +32,9 @@ export function createScreenPage(view: ShellWebContents) {
   let acts = 0
   /** The keys with which the user has written in the page. */
   let keys = 0
-  watchPerson(
-    view,
-    () => acts > 0,
-    () => keys++,
-  )
+  const isActing = () => acts > 0
+  const forgetField = () => (page.field = undefined)
+  watchPerson(view, isActing, () => keys++, forgetField)
 
   function disconnect() {
     hasDomains = false
@@ -50,8 +48,7 @@ export function createScreenPage(view: ShellWebContents) {
   view.on('did-navigate', () => {
     hasCrashed = false
     documentNumber += 1
-    // In another document, its number may stand for any element.
-    page.leftField = undefined
+    page.saved = undefined
   })
 
   function send<Method extends keyof Commands>(method: Method, params?: Commands[Method]['paramsType'][0]) {
@@ -101,17 +98,15 @@ export function createScreenPage(view: ShellWebContents) {
   }
 
   const page = {
+    webContents: view,
     filtered: Promise.resolve() as TypedPage['filtered'],
     saved: undefined as TypedPage['saved'],
-    isInField: false,
-    mayBeInField: false,
-    staysInField: false,
-    leftField: undefined as TypedPage['leftField'],
+    field: undefined as TypedPage['field'],
     send,
     evaluate,
     /** Counts the documents that the view has shown. Node ids mean nothing in another one. */
     documentNumber: () => documentNumber,
-    isActing: () => acts > 0,
+    isActing,
     personKeys: () => keys,
     /** Loads another page, which counts as an act of the agent. */
     whileLoading(load: () => Promise<void>) {
@@ -130,16 +125,11 @@ export function createScreenPage(view: ShellWebContents) {
     /** While the user types elsewhere, the page wouldn't hear that its fields are entered and left. Until the turn ends. */
     keepFocus: () => send('Emulation.setFocusEmulationEnabled', { enabled: true }),
 
-    leave(isTurnEnd?: boolean): Promise<void> {
-      return leaveField(this, (expression) => evaluate(expression).catch(() => {}), isTurnEnd)
-    },
-
     /** While the domain is enabled, the page keeps a second tree of elements. Overlay stays enabled for highlights. */
     async release() {
       if (!hasDomains) return
       hasDomains = false
-      // The user's next click in the page leaves the field.
-      if (!view.isFocused()) await this.leave(true)
+      await leaveField(this)
       // Not awaited: the page may ask something as its field is left, and answers only after the user has.
       void send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(() => {})
       void send('Accessibility.disable').catch(() => {})
@@ -201,7 +191,6 @@ export function createScreenPage(view: ShellWebContents) {
     },
 
     async keyPress(key: KeyName) {
-      this.mayBeInField = true
       for (const event of keyEvents(key)) await send('Input.dispatchKeyEvent', event)
     },
 

@@ -92,9 +92,11 @@ async function requirePageFocus(command: PageCommand) {
 }
 
 async function refocus(command: PageCommand) {
-  const { leftField: left } = command.page
-  const field = left && (await command.resolve(left.backendNodeId, left.sessionId ?? MAIN_SESSION).catch(unlessEnded))
-  if (field) await command.call(field, REFOCUS)
+  const { field } = command.page
+  if (!field?.isLeft) return
+  field.isLeft = false
+  const element = await command.resolve(field.backendNodeId, field.sessionId ?? MAIN_SESSION).catch(unlessEnded)
+  if (element) await command.call(element, REFOCUS)
 }
 
 async function press(action: ActionContext, key: string, ref?: string) {

@@ -73,7 +73,7 @@ export async function click(action: ActionContext, ref: string): Promise<ActResu
       return recoverClick(action, ref, element, error)
     }
     // The page asks something because a field was left: the press went no further than that.
-    const hasOnlyLeft = hasCode(error, 'dialog_open') && command.page.isInField
+    const hasOnlyLeft = hasCode(error, 'dialog_open') && command.page.field?.isLeft === false
     return reportReaction(command, error, 'native', { ...fields, ...(hasOnlyLeft && { verification: 'unverified' }) })
   }
   return report(command, fields)

@@ -1,9 +1,10 @@
 import { STILL_LOADING } from '../../../tools/next-task.js'
+import { leaveField } from '../../../tools/page-input.js'
 import { messageNote, TAKE_MESSAGES } from '../../../tools/page-messages.js'
 import type { CommandContext, CreateBrowserDriver } from '../tab-driver.js'
 import { act, crossesDocuments } from './act.js'
 import { createPageCommand, type PageCommand } from './command.js'
-import { leave, stopRendering } from './input.js'
+import { stopRendering } from './input.js'
 import { untilLoaded } from './loading.js'
 import { navigate } from './navigation.js'
 import { hasCode } from './refusals.js'
@@ -27,9 +28,7 @@ export const createBrowserDriver: CreateBrowserDriver = (
   const page = createPageSession(webContents, { onChange, onPersonWrite, mayOpenPopup })
   const observe = createObserver()
   let isFilling = false
-  /** The document in which a field has waited in vain. Some pages never rest. */
-  let restless: number | undefined
-  const untilSaved = () => leave(page).then(() => page.saved)
+  const untilSaved = () => leaveField(page).then(() => page.saved)
 
   async function run<Result>(
     context: CommandContext,
@@ -70,10 +69,8 @@ export const createBrowserDriver: CreateBrowserDriver = (
       isFilling = args.action === 'fill'
       // Code often reads what the last action has brought, and Enter chooses from it. After a choice, many forms draw their
       // other fields anew.
-      const isFirstField = isFilling && !wasFilling && page.documents !== restless
-      const needsAll = ['evaluate', 'press'].includes(args.action) || isFirstField
-      const isLoading = needsAll && (await run(context, untilLoaded))
-      if (isFirstField && isLoading && page.requests.mayHaveStarted) restless = page.documents
+      const isFirstField = isFilling && !wasFilling && !page.requests.isRestless
+      if (isFirstField || ['evaluate', 'press'].includes(args.action)) await run(context, untilLoaded)
       return run(context, (command) => act({ command, observe }, args), !crossesDocuments(args))
     },
     screenshot: (context) =>
@@ -83,8 +80,7 @@ export const createBrowserDriver: CreateBrowserDriver = (
       }),
     ...page.person,
     rest() {
-      // Her next click in the page leaves the field.
-      if (!webContents.isDestroyed() && !webContents.isFocused()) void leave(page, true)
+      void leaveField(page)
       stopRendering(page)
     },
     untilSaved,

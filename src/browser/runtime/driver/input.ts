@@ -1,5 +1,5 @@
 import { isKeyName, keyEvents } from '../../../tools/keys.js'
-import { leaveField, pressMouse } from '../../../tools/page-input.js'
+import { notePress, pressMouse } from '../../../tools/page-input.js'
 import type { ClickTarget } from '../tab-driver.js'
 import type { PageCommand, Remote } from './command.js'
 import { MAIN_SESSION } from './frame.js'
@@ -30,11 +30,6 @@ export async function keepRendering(command: PageCommand) {
   command.page.sendWithoutResult('Page.startScreencast', smallest, MAIN_SESSION)
   // Some pages request their data only when they are first drawn.
   await command.read('new Promise((drawn) => { requestAnimationFrame(drawn); setTimeout(drawn, 200) })')
-}
-
-export function leave(page: PageSession, isTurnEnd?: boolean) {
-  const evaluate = (expression: string) => page.sendWithoutResult('Runtime.evaluate', { expression }, MAIN_SESSION)
-  return leaveField(page, evaluate, isTurnEnd)
 }
 
 export function stopRendering(page: PageSession) {
@@ -69,12 +64,12 @@ export async function domClick(command: PageCommand, element: Remote): Promise<C
     userGesture: true,
   })
   if (!value?.ok) throw refusal(value?.code ?? 'element_unavailable')
+  notePress(command.page)
   return value
 }
 
 export async function pressKey(command: PageCommand, key: string, sessionId = MAIN_SESSION) {
   if (!isKeyName(key)) throw refusal('invalid_arguments')
   command.willChange()
-  command.page.mayBeInField = true
   for (const event of keyEvents(key)) await command.send('Input.dispatchKeyEvent', event, sessionId)
 }

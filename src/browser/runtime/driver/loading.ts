@@ -34,6 +34,8 @@ export function watchRequests(on: Listen) {
     mayHaveStarted: true,
     /** A look has waited for these in vain. The next ones don't wait for them. */
     late: [] as string[],
+    /** So it was with the last wait. Some pages always have a new request running. */
+    isRestless: false,
     idleMs: LOAD_MS,
   }
   on('Network.requestWillBeSent', ({ requestId, type = '' }, sessionId) => {
@@ -81,6 +83,7 @@ export async function untilLoaded(command: PageCommand) {
     }
     isLate = performance.now() >= deadline
     requests.mayHaveStarted = isLate
+    requests.isRestless = isLate
     requests.late = [...running.keys()]
   }
   return isLate || requests.late.some((requestId) => running.has(requestId))

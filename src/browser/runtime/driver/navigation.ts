@@ -1,8 +1,8 @@
+import { leaveField } from '../../../tools/page-input.js'
 import { followLoad, KEPT_BY_PAGE } from '../../../tools/page-load.js'
 import { browserUrl } from '../search-url.js'
 import type { Arrival } from '../tab-driver.js'
 import type { PageCommand } from './command.js'
-import { leave } from './input.js'
 import { untilLoaded } from './loading.js'
 import { hasCode, refusal } from './refusals.js'
 
@@ -16,7 +16,7 @@ const LOAD_MS = 25_000
 /** Loads for the agent need the debugger from the start: it reports no dialog that was opened before it was attached. */
 async function prepare(command: PageCommand) {
   const { page, isUsers, signal } = command
-  const left = leave(page)
+  const left = leaveField(page)
   const { saved } = page
   await left
   if (isUsers) {
@@ -31,11 +31,7 @@ async function prepare(command: PageCommand) {
   })
   if (!saved) return
   await saved
-  const { origin } = new URL(webContents.getURL())
-  if (page.restlessSite !== origin) {
-    const isLoading = await untilLoaded(command).catch(command.check)
-    if (isLoading && page.requests.mayHaveStarted) page.restlessSite = origin
-  }
+  if (!page.requests.isRestless) await untilLoaded(command).catch(command.check)
   // The user has gone on in this tab meanwhile.
   if (page.saved !== saved || page.person.hasTyped()) throw refusal('tab_in_use')
   page.saved = undefined

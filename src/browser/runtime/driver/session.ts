@@ -89,12 +89,7 @@ export function createPageSession(
 
   function invalidate(isSameDocument = false) {
     generation++
-    if (!isSameDocument) {
-      documents++
-      session.isInField = false
-      // In another document, its number may stand for any element.
-      session.leftField = undefined
-    }
+    if (!isSameDocument) documents++
     refs.replace(new Map())
     requests.mayHaveStarted = true
     setDialog()
@@ -186,7 +181,8 @@ export function createPageSession(
   on('Page.downloadWillBegin', noteDownload)
   on('Browser.downloadWillBegin', noteDownload)
 
-  const person = watchPerson(webContents, () => inputs > 0, onPersonWrite)
+  const forgetField = () => (session.field = undefined)
+  const person = watchPerson(webContents, () => inputs > 0, onPersonWrite, forgetField)
   const onMessage = (_: unknown, method: string, params: unknown, sessionId?: string) =>
     void events.emit(method, params, sessionId ?? MAIN_SESSION)
   function onDetach() {
@@ -232,12 +228,7 @@ export function createPageSession(
     rendersHidden: false,
     filtered: Promise.resolve() as TypedPage['filtered'],
     saved: undefined as TypedPage['saved'],
-    /** A page of this site has been waited for in vain before it was left. Some always have a request running. */
-    restlessSite: undefined as string | undefined,
-    isInField: false,
-    mayBeInField: false,
-    staysInField: false,
-    leftField: undefined as TypedPage['leftField'],
+    field: undefined as TypedPage['field'],
     children: children as ReadonlyMap<string, Promise<void>>,
     contextOf: (frameId: string) => contexts.get(frameId),
     allContexts: () => [...contexts.values()],
