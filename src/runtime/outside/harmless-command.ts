@@ -25,6 +25,8 @@ const CURLY_QUOTES = /[‘’‚‛“”„]/
  * a pattern like `*.csv`: a file's name can read as an option.
  */
 const PRINTERS: Record<string, RegExp | null> = {
+  // `-F` alone takes the next word, which would hide the script.
+  awk: /^([^F]|F$)/,
   basename: null,
   cat: null,
   comm: null,
@@ -55,11 +57,10 @@ const PRINTERS: Record<string, RegExp | null> = {
   'Get-Location': null,
   'Select-String': null,
 }
-/** The script of `sed` that only prints: others could write files and run commands. */
-const PRINTING = /^\d+(,\d+)?p$/
-/** Where `printf` expects a number, zsh calculates. That can also run commands and set variables. */
-const NUMBER = /%[-\d.]*[^-\d.%bs]/
-const FORMULA = /[$`=]|\+\+|--/
+/** The scripts that only print: others could write files and run commands. */
+const PRINTING: Record<string, RegExp> = { awk: /^\{ *print[ $\d,]*\}$/, sed: /^\d+(,\d+)?p$/ }
+/** `printf -v` sets a variable, and for a number zsh calculates. Both can run commands. */
+const PLAIN_FORMAT = /^(?!-v)([^%]|%[-\d.]*[bs%])*$/
 /** They also write, but only where their words say. */
 const WRITERS = ['>', 'cp', 'mkdir', 'mv', 'tee', 'touch', 'uniq']
 /**
@@ -123,20 +124,11 @@ export function readCommands(line: string, cwd: string) {
   return { commands: commands.slice(1), place: resolve(cwd, folder) }
 }
 
-/** Whether `printf` does no more. With `-v` it sets a variable, and runs a command that stands in the variable's name. */
-function onlyPrints(values: string[]): boolean {
-  const [format = '', ...others] = values[0] === '--' ? values.slice(1) : values
-  return (
-    !format.startsWith('-v') &&
-    !(NUMBER.test(format.replaceAll('%%', '')) && others.some((value) => FORMULA.test(value)))
-  )
-}
-
 function isHarmlessCommand([program = '', ...values]: string[], place: string, folder: string): boolean {
   const isWriter = WRITERS.includes(program)
   if (!isWriter && !Object.hasOwn(PRINTERS, program)) return false
   if (program === 'echo') return true
-  if (program === 'printf') return onlyPrints(values)
+  if (program === 'printf') return PLAIN_FORMAT.test(values[values[0] === '--' ? 1 : 0] ?? '')
   if (program === '>' && values.length !== 1) return false
   const refused = isWriter ? LEADS_OUT : PRINTERS[program]
   const isOption = (value: string) => value.startsWith('-')
@@ -144,7 +136,7 @@ function isHarmlessCommand([program = '', ...values]: string[], place: string, f
   if (options.some((option) => /[/=]|:./.test(option))) return false
   if (refused && options.some((option) => option.startsWith('--') || refused.test(option.slice(1)))) return false
   const rest = values.filter((value) => !isOption(value))
-  if (program === 'sed' && !PRINTING.test(rest.shift() ?? '')) return false
+  if (PRINTING[program]?.test(rest.shift() ?? '') === false) return false
   // PowerShell takes several files in one word, and shows its environment as a drive.
   if (rest.some((word) => /^\w{2,}:(?!\/\/)/.test(word))) return false
   const paths = rest.flatMap((word) => word.split(',')).map((path) => resolve(place, path))
