@@ -84,12 +84,7 @@ export async function chooseExecutable({ env = {} }: Pick<AgentSessionOptions, '
 
 /** The options of a session's query. Model and effort are set once it runs. */
 export async function buildQueryOptions(
-  {
-    cwd,
-    strictMcp = false,
-    memoryFolder,
-    isForShop,
-  }: Pick<AgentSessionOptions, 'cwd' | 'strictMcp' | 'memoryFolder' | 'isForShop'>,
+  { cwd, strictMcp = false, memoryFolder }: Pick<AgentSessionOptions, 'cwd' | 'strictMcp' | 'memoryFolder'>,
   { env, executable }: { env: Environment; executable: VendorBinary },
 ): Promise<Options> {
   return {
@@ -105,10 +100,14 @@ export async function buildQueryOptions(
       env: exemptionsOverSettings(cwd, env),
       crossSessionInbound: 'refuse',
       // What these leave behind acts later: a task in the maker's cloud, a hook for whoever works in the folder next, and
-      // a plugin that loads when the conversation is resumed, even if the user answered "Not now".
-      skillOverrides: { schedule: 'off', 'update-config': 'off', 'plugin-authoring': 'off' },
-      // They are for developers, and one reads all members' conversations. `false` could replace the user's own choice.
-      ...(isForShop && { disableBundledSkills: true }),
+      // a plugin that loads when the conversation is resumed, even if the user answered "Not now". The last one reads all
+      // members' conversations.
+      skillOverrides: {
+        schedule: 'off',
+        'update-config': 'off',
+        'plugin-authoring': 'off',
+        'fewer-permission-prompts': 'off',
+      },
       // Its tidying-up reads the folder's other conversations.
       ...(memoryFolder && { autoMemoryDirectory: memoryFolder, autoDreamEnabled: false }),
       ...(strictMcp && { disableAllHooks: true }),
