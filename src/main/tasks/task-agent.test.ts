@@ -341,6 +341,13 @@ test('texts that stop the turn let the running call end, and keep their order', 
   // Otherwise the next call would begin.
   expect(session().userCancelled).toBe(true)
 
+  // A subagent would make more changes meanwhile.
+  const rawInput = { subagent_type: 'general' }
+  session().update({ sessionUpdate: 'tool_call_update', toolCallId: '2', status: 'in_progress', rawInput })
+  const asked = performance.now()
+  await ask('agent.steer', '그만해 줘')
+  expect(performance.now() - asked).toBeLessThan(1_000)
+
   // At many moments, since a wait of its own for each text would keep the order most of the time.
   for (let round = 0; round < 10; round++) {
     await runCall('in_progress')

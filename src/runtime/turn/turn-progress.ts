@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { createLoopGuard } from '../../sessions/loop-guard.js'
+import { fieldsOf } from '../../shared/read-value.js'
 import type { SessionUpdate } from '../../shared/sessions.js'
 
 type LoopGuard = ReturnType<typeof createLoopGuard>
@@ -41,6 +42,8 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
       if (!('toolCallId' in update) || !update.toolCallId) return
       activeLoopGuard?.observe(update)
       if (hasEnded(update.status)) open.delete(update.toolCallId)
+      // No text that stops the turn waits for a subagent, which would go on making changes.
+      else if (fieldsOf(update.rawInput).subagent_type) open.set(update.toolCallId, 'delegated')
       else if (update.status) open.set(update.toolCallId, update.status)
     },
 
