@@ -373,7 +373,7 @@ it.each([
   expect('say' in last && (typeof last.say === 'string' ? last.say : last.say(turn))).toMatch(answer)
 })
 
-it('takes a refused card for no missing login', () => {
+it('takes a refused card for no missing login, and for no upload', () => {
   expect(failed('user rejected MCP tool call')).not.toContain('로그인')
 })
 
@@ -404,6 +404,12 @@ it('a call has an id of its own also after a restart, since a resumed agent send
   for (const time of [1_000, 2_000]) {
     vi.setSystemTime(time)
     vi.resetModules()
+  const results = [
+    ...Array(3).fill('{"status":"succeeded"}'),
+    '실패: 사용자가 허용하지 않았어요. 다른 방법으로 하지 마세요.',
+  ]
+  const turn: Turn = { request: '상품 사진 올려줘 /cream.png', prompt: '', results, tools: [], history: [] }
+  expect(answerRequest(turn).at(-1)).toEqual({ say: '허용하지 않으셔서 하지 않았어요.' })
     ids.push((await import('./wire-format.js')).newId('call'))
   }
   expect(new Set(ids).size).toBe(2)

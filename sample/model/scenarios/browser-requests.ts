@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { PATHS } from '../../work-site/admin-pages.js'
 import { attachedPictures } from './attached-pictures.js'
 import type { Step, Turn } from './scenario.js'
+import { failed } from './shop-answers.js'
 
 interface Outcome {
   status?: string
@@ -32,10 +33,10 @@ function inAdmin(turn: Turn, path: string, next: (tabId: string, snapshot: strin
     { call: [{ tool: 'browser_snapshot', input: { tabId } }] },
     ...next(tabId, outcomes[2]?.data?.text ?? ''),
   ]
-  const failedAt = outcomes.findIndex(({ status }, index) => (status ? status !== 'succeeded' : index === 0))
+  const failedAt = outcomes.findIndex(({ status }) => status !== 'succeeded')
   if (failedAt < 0) return steps
   const lastCall = steps.filter((step) => 'call' in step)[failedAt]!
-  const say = outcomes[failedAt]?.message ?? '업무 브라우저를 쓸 수 없어요.'
+  const say = outcomes[failedAt]?.message ?? failed(turn.results[failedAt])
   return [...steps.slice(0, steps.indexOf(lastCall) + 1), { say }]
 }
 

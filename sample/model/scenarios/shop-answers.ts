@@ -16,8 +16,8 @@ export const rowsOf = (list: unknown): Row[] =>
 
 /** The shop's refusals are sentences for the user; an agent's own errors are not, and neither is the app's own rule. */
 export function failed(result = '') {
-  // Codex's own words for a card that the user has refused.
-  if (/user rejected/.test(result)) return '허용하지 않으셔서 하지 않았어요.'
+  // A card that the user has refused, in Codex's own words or the app's.
+  if (/user rejected|사용자가.* 허용하지 않/.test(result)) return '허용하지 않으셔서 하지 않았어요.'
   const shop = /이 대화는 '(.+?)'/.exec(result)?.[1]
   if (shop) return `이 대화에서는 ${shop}만 볼 수 있어요. 다른 쇼핑몰은 그 쇼핑몰을 열고 새 대화에서 물어봐 주세요.`
   return (
