@@ -334,7 +334,7 @@ it('knows whom a reply is for from what was said before', async () => {
   expect(shop.messages.get(one!.id)!.messages.at(-1)!.text).toBe('걱정되시죠. 성분표를 보내 드릴게요')
 
   const next = startConversation()
-  expect(await next.ask("'내일 보내 드려요'라고 답장해줘")).toContain('누구의 문의에 답할까요?')
+  expect(await next.ask("'내일 보내 드려요'라고 답장해줘")).toContain('어느 문의에 답할까요?')
   expect(await next.ask(other!.customer)).toContain('> 내일 보내 드려요')
 
   await next.ask('문의 답장 써줘')
@@ -356,6 +356,16 @@ it('goes on with the question before', async () => {
   await ask('오늘 매출 어제보다 어때')
   expect(await ask('왜 떨어졌어?')).toMatch(/^오늘 매출은 그 전보다 [\d,]+원 줄었어요/)
 })
+  // On that day one customer waits for two answers.
+  const day = Date.parse('2026-07-23T15:00:00+09:00')
+  const busy = startConversation(createShops(() => day))
+  expect(await busy.ask('김민현 님 문의에 답장 써줘')).toContain('어느 문의에 답할까요?')
+  await busy.ask('임신')
+  await busy.ask("'네, 괜찮아요'라고 답장해줘")
+  await busy.ask('답장 보내줘')
+  const replied = busy.shop.messages.list().filter(({ lastText }) => lastText === '네, 괜찮아요')
+  expect(replied).toMatchObject([{ customer: '김민현', subject: '임신 중에 써도 되나요?' }])
+
 
 it.each([
   ['The user answered: "어느 기간?"="지난달". Read it carefully.', /지난달에 가장 많이/],
