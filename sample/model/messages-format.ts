@@ -16,7 +16,7 @@ interface Body {
 }
 
 /** What Claude Code adds after a tool search, and for each picture. */
-const isNote = (text = '') => text === 'Tool loaded.' || text.startsWith('[Image: source:')
+const isNote = (text = '') => text.trim() === 'Tool loaded.' || text.startsWith('[Image: source:')
 
 /** Claude Code wraps messages that the user sends during a tool call in a note. */
 const withoutNote = (text: string) =>

@@ -34,6 +34,8 @@ function startConversation(shops = createShops(() => NOW)) {
 
   return {
     shop: shops.open('m1', 'saebomgyeol')!,
+    /** The user breaks in before the answer, or when this much is done. */
+    breakIn: (request: string, answer = '') => void history.push({ request, answer }),
     async ask(request: string, note = '') {
       const scenario = SCENARIOS.find(({ when }) => when.test(request))!
       const turn: Turn = { request, prompt: note + request, results: [], tools: [], history: [...history] }
@@ -302,6 +304,23 @@ it.each([
   expect(stateOf(conversation).scheduled).toEqual(offered.filter((_, place) => place !== stopped))
 })
 
+it.each([
+  ['10% 할인 쿠폰 만들어줘', '', '아니, 15%로', /^15% 할인 쿠폰을 만들까요/, []],
+  ['10% 할인 쿠폰 만들어줘', '', '네', /^(?!.*쿠폰을 만들었어요)/s, []],
+  ['캠페인 멈춰줘', '', '아니, 주말 것만', /^'주말 감사' 캠페인을 멈췄어요/, ['주말 감사']],
+  ['캠페인 멈춰줘', '{"success":true,"data":{"campaigns":[]}}', '아니, 주말 것만', /^'주말 감사'/, ['주말 감사']],
+  ['캠페인 멈춰줘', '{"success":true,"data":{"campaign":{}}}', '아니, 주말 것만', /초안으로 남아 있으니/, []],
+  ['이대로 영상 만들어 줘.', '영상을 만들고 있어요.', '잠깐, 취소', /^영상은 이미 주문해서/, []],
+])('understands what she corrects at once: %s (%s) %s', async (request, done, correction, answer, stopped) => {
+  const conversation = startConversation()
+  for (const name of ['주말 감사', '여름 인사']) plan(conversation, name)
+  const before = stateOf(conversation)
+  conversation.breakIn(request, done)
+  expect(await conversation.ask(correction)).toMatch(answer)
+  const scheduled = before.scheduled.filter((name) => !stopped.some((one) => one === name))
+  expect(stateOf(conversation)).toEqual({ ...before, scheduled })
+})
+
 it('sends a reply only after the user has seen it', async () => {
   const conversation = startConversation()
   const { ask, shop } = conversation
@@ -337,6 +356,16 @@ it('knows whom a reply is for from what was said before', async () => {
   expect(await next.ask("'내일 보내 드려요'라고 답장해줘")).toContain('어느 문의에 답할까요?')
   expect(await next.ask(other!.customer)).toContain('> 내일 보내 드려요')
 
+  // On that day one customer waits for two answers.
+  const day = Date.parse('2026-07-23T15:00:00+09:00')
+  const busy = startConversation(createShops(() => day))
+  expect(await busy.ask('김민현 님 문의에 답장 써줘')).toContain('어느 문의에 답할까요?')
+  await busy.ask('임신')
+  await busy.ask("'네, 괜찮아요'라고 답장해줘")
+  await busy.ask('답장 보내줘')
+  const replied = busy.shop.messages.list().filter(({ lastText }) => lastText === '네, 괜찮아요')
+  expect(replied).toMatchObject([{ customer: '김민현', subject: '임신 중에 써도 되나요?' }])
+
   await next.ask('문의 답장 써줘')
   expect(await next.ask('그건 됐고 재고 5개 미만인거')).toMatch(/^'재고'/)
 })
@@ -356,16 +385,6 @@ it('goes on with the question before', async () => {
   await ask('오늘 매출 어제보다 어때')
   expect(await ask('왜 떨어졌어?')).toMatch(/^오늘 매출은 그 전보다 [\d,]+원 줄었어요/)
 })
-  // On that day one customer waits for two answers.
-  const day = Date.parse('2026-07-23T15:00:00+09:00')
-  const busy = startConversation(createShops(() => day))
-  expect(await busy.ask('김민현 님 문의에 답장 써줘')).toContain('어느 문의에 답할까요?')
-  await busy.ask('임신')
-  await busy.ask("'네, 괜찮아요'라고 답장해줘")
-  await busy.ask('답장 보내줘')
-  const replied = busy.shop.messages.list().filter(({ lastText }) => lastText === '네, 괜찮아요')
-  expect(replied).toMatchObject([{ customer: '김민현', subject: '임신 중에 써도 되나요?' }])
-
 
 it.each([
   ['The user answered: "어느 기간?"="지난달". Read it carefully.', /지난달에 가장 많이/],
@@ -385,6 +404,12 @@ it.each([
 
 it('takes a refused card for no missing login, and for no upload', () => {
   expect(failed('user rejected MCP tool call')).not.toContain('로그인')
+  const results = [
+    ...Array(3).fill('{"status":"succeeded"}'),
+    '실패: 사용자가 허용하지 않았어요. 다른 방법으로 하지 마세요.',
+  ]
+  const turn: Turn = { request: '상품 사진 올려줘 /cream.png', prompt: '', results, tools: [], history: [] }
+  expect(answerRequest(turn).at(-1)).toEqual({ say: '허용하지 않으셔서 하지 않았어요.' })
 })
 
 it('knows what was done before the user broke in', () => {
@@ -414,12 +439,6 @@ it('a call has an id of its own also after a restart, since a resumed agent send
   for (const time of [1_000, 2_000]) {
     vi.setSystemTime(time)
     vi.resetModules()
-  const results = [
-    ...Array(3).fill('{"status":"succeeded"}'),
-    '실패: 사용자가 허용하지 않았어요. 다른 방법으로 하지 마세요.',
-  ]
-  const turn: Turn = { request: '상품 사진 올려줘 /cream.png', prompt: '', results, tools: [], history: [] }
-  expect(answerRequest(turn).at(-1)).toEqual({ say: '허용하지 않으셔서 하지 않았어요.' })
     ids.push((await import('./wire-format.js')).newId('call'))
   }
   expect(new Set(ids).size).toBe(2)

@@ -2,7 +2,7 @@ import { changeIn } from '../language/changes.js'
 import { type Clause, isEnglish, type Meaning, namesProduct, understand } from '../language/understand.js'
 import { isKnown, TELLING_ALONE, type TopicName } from '../language/vocabulary.js'
 import { saysNo, saysYes } from '../language/yes-no.js'
-import { ASKS_WHICH, askWhich, stopNamed, stopRequested } from './campaign-requests.js'
+import { ALL_STOPPED, ASKS_WHICH, askWhich, SCHEDULED, stopNamed, stopRequested } from './campaign-requests.js'
 import { compare } from './comparisons.js'
 import {
   amended,
@@ -19,7 +19,7 @@ import { draftFor } from './drafts.js'
 import { asksWhom, draftReply, givesWords, readDraft, sendReply } from './inquiry-requests.js'
 import type { Exchange, Scenario, Step, ToolUse, Turn } from './scenario.js'
 import { showSegments } from './segments.js'
-import { answerWith, type Piece } from './shop-answers.js'
+import { answerWith, dataOf, type Piece } from './shop-answers.js'
 import { GREETING, smallTalk } from './small-talk.js'
 import { specialRequest } from './special-requests.js'
 import { isExplained, lookAt, TOPICS } from './topics.js'
@@ -66,6 +66,8 @@ function followUp(turn: Turn): Step[] | null {
     const kept = keptCoupon(last, english)
     return [{ say: `${kept ? `${kept}\n\n` : ''}${propose(request)}` }]
   }
+  const isOrdered = /영상을 만들(?:기 시작했|고 있)어요/.test(last) && !clause?.topics.length
+  if (isOrdered && /취소|그만|멈춰|지 ?마/.test(request)) return [{ say: '영상은 이미 주문해서 취소할 수 없어요.' }]
   if (draft && clause && givesWords(request)) return draftReply(turn, clause)
   if (draft && saysYes(request)) return sendReply(turn, draft)
   if (draft && saysNo(request)) return [{ say: '네, 답장을 보내지 않았어요.' }]
@@ -99,8 +101,11 @@ function undo({ request, history }: Turn): Step[] | null {
   const clauses = understand(request).clauses.filter((clause) => !isEmpty(clause))
   const isForbidden = ({ act, topics }: Clause) => act === 'forbid' && topics.every((name) => name === 'coupons')
   const isLate = DONE.test(last) && clauses.length > 0 && clauses.every(isForbidden)
+  // "No, only the one for the weekend."
+  const isTooMuch = last.includes(ALL_STOPPED) && /^.{0,3}아니.*만요?[.! ]*$/.test(request)
   if (
     !isLate &&
+    !isTooMuch &&
     !/(?:방금|아까|그거|그건|이거|전에|조금 전).{0,14}(?:취소|되돌|없던|원래대로|물러|지워|삭제)|^(?:다시 )?(?:되돌려|취소해|원래대로|undo|revert|take that back)/i.test(
       request,
     )
@@ -279,9 +284,24 @@ const isEmpty = ({ words, act, topics, periods, base, rest, telling }: Clause) =
 /** "Make a coupon, no, stop the campaigns": only what follows counts. */
 const TAKEN_BACK = /^.*(?:아니다|아 ?아니|앗 ?아니|아 ?참|no wait|actually no)[,. ]+(?=\S)/s
 
+/** "Make a 10% coupon", and before the answer "no, 15%": she corrects what the model would have asked first. */
+function withCorrected({ request, history, ...turn }: Turn): Exchange[] {
+  const last = history.at(-1)
+  // Of a tool that had run by then, the result stands there.
+  const done = dataOf<object>(last?.answer)
+  if (!last || (last.answer && !done) || !/^.{0,3}(?:아니|잠깐)/.test(request)) return history
+  const before = history.slice(0, -1)
+  const [first] = answerRequest({ ...turn, prompt: '', request: last.request, results: [], history: before })
+  let { answer } = last
+  if (first && 'say' in first && typeof first.say === 'string') answer = first.say
+  else if (first && 'call' in first && Array.isArray(first.call) && first.call[0] === SCHEDULED)
+    answer = done && !('campaigns' in done) ? ALL_STOPPED : '어느 캠페인을 멈출까요?'
+  return [...before, { ...last, answer }]
+}
+
 /** Understands a request whole, or says what it can't do. Nothing is changed that wasn't named. */
 export function answerRequest(asked: Turn): Step[] {
-  const turn = { ...asked, request: asked.request.replace(TAKEN_BACK, '') }
+  const turn = { ...asked, history: withCorrected(asked), request: asked.request.replace(TAKEN_BACK, '') }
   const reply = followUp(turn) ?? smallTalk(turn) ?? undo(turn)
   const meaning = understand(turn.request)
   const steps = reply ?? keepProposal(turn, inShop(answerMeaning(turn, meaning), meaning.shops))
