@@ -92,25 +92,23 @@ const SELECT_PLACE = `async function (from, to) {
 }`
 
 /**
- * As a person pastes a text. Yields whether the page has taken it. With its lines as paragraphs, it replaces the whole text
- * of an editor: some take it without markup only later, and then it would be there twice.
+ * As a person pastes a text. Yields whether the page has taken it. `isWhole` is for the whole text of an editor: most make a
+ * paragraph of each line only with markup, and some take a text without it later, when it would be there twice.
  */
-export const PASTE = `async function (text, lines) {
-  const dataTransfer = new DataTransfer()
-  dataTransfer.setData('text/plain', text)
-  const paragraphs = lines?.split('\\n').map((line) => {
+export const PASTE = `function (text, isWhole) {
+  const paste = (html) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', text.replaceAll('\\v', '\\n'))
+    if (html) clipboardData.setData('text/html', html)
+    return !this.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true }))
+  }
+  const paragraphs = text.split('\\n').map((line) => {
     const paragraph = document.createElement('p')
     paragraph.innerText = line.replaceAll('\\v', '\\n')
     return paragraph.outerHTML
   })
   // As browsers copy it: some editors take mere paragraphs for plain text.
-  if (lines) dataTransfer.setData('text/html', '<meta charset="utf-8">' + paragraphs.join(''))
-  const event = { bubbles: true, cancelable: true, composed: true }
-  if (!this.dispatchEvent(new ClipboardEvent('paste', { ...event, clipboardData: dataTransfer }))) return true
-  const isLeft = this.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: 'insertFromPaste', dataTransfer }))
-  await ${TURN_SCRIPT}
-  // Some editors know only typed text, and are empty now.
-  return !isLeft && !!this.innerText.trim()
+  return (isWhole && paste('<meta charset="utf-8">' + paragraphs.join(''))) || paste()
 }`
 
 const SHOWN = `async function () {

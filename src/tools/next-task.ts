@@ -25,10 +25,7 @@ const UNHIDE_DIALOGS = `
 export const IDLE_SCRIPT = `scheduler.postTask(() => {${UNHIDE_DIALOGS}}, { priority: 'background' })`
 
 /** Resolves once the page has had its turn after an input: it may put back a text of its own. Some pages never rest. */
-export const TURN_SCRIPT = `Promise.race([
-  scheduler.postTask(() => {}, { priority: 'background' }),
-  new Promise((late) => { setTimeout(late, 500) }),
-])`
+export const TURN_SCRIPT = `Promise.race([${IDLE_SCRIPT}, new Promise((late) => { setTimeout(late, 500) })])`
 
 /** Ends a list of elements that was read too early. */
 export const STILL_LOADING = '\n(아직 불러오는 중인 요청이 있어요)'

@@ -1,6 +1,6 @@
 import { CHECK_REST, changeText, IS_FORMATTED, PASTE, SELECT_TEXT, typeLines, typeText } from './formatted-text.js'
 import { keyEvents, SELECT_ALL, signEvents } from './keys.js'
-import { IDLE_SCRIPT, NEXT_TASK_SCRIPT } from './next-task.js'
+import { NEXT_TASK_SCRIPT, TURN_SCRIPT } from './next-task.js'
 import {
   expectFilter,
   type FieldNode,
@@ -177,8 +177,8 @@ const READ_BACK = `async function (isTyped, isCode) {
     this.addEventListener('blur', () => root.removeEventListener('change', skip, true), { once: true })
     this.dispatchEvent(new Event('change', { bubbles: true, composed: true }))
   }
-  // Some pages drop a date a moment after its field is left. Others never rest.
-  await Promise.race([${IDLE_SCRIPT}, new Promise((late) => { setTimeout(late, 500) })])
+  // Some pages drop a date a moment after its field is left.
+  await ${TURN_SCRIPT}
   const value = this.value ?? this.innerText
   return { value, typed, isMoved, isLeft }
 }`
@@ -283,7 +283,7 @@ export async function fillField(
     if (clear && (before !== '' || isCell)) await press(keyEvents('Backspace'))
   } else if (before === undefined && !hasOneLine && text.includes('\n')) {
     const lines = asLines(kept + text, breaks, hasBreaks)
-    const isPasted = await call<boolean>(PASTE, kept + text, lines)
+    const isPasted = await call<boolean>(PASTE, lines, true)
     if (!isPasted && lines.includes('\v')) await typeLines(field, lines)
     else if (!isPasted) await send('Input.insertText', { text: lines })
   } else {
