@@ -31,14 +31,6 @@ export interface Change {
   leavesLine?: boolean
 }
 
-export interface Changes {
-  /** In the order of the text. */
-  changes: Change[]
-  /** New words go between the old ones of a link first. Another reading finds the old ones. */
-  isHalf: boolean
-  refusal?: string
-}
-
 interface Line {
   text: string
   /** Where each of its letters is. */
@@ -233,10 +225,13 @@ function linesOf(text: string) {
   return { lines: lines[0] ? lines : [], gaps: ['', ...pieces.filter((_, at) => at % 2), ''] }
 }
 
-/** `wanted` was written after a look at the editor. */
-export function findChanges(reading: Reading, wanted: string): Changes {
+/**
+ * `wanted` was written after a look at the editor. Yields the changes in the order of the text. They may be half of what is
+ * needed: new words go between the old ones of a link first.
+ */
+export function findChanges(reading: Reading, wanted: string) {
   const { shown, parts } = reading
-  const refuse = (refusal: string) => ({ changes: [], isHalf: false, refusal })
+  const refuse = (refusal: string) => ({ changes: [] as Change[], isHalf: false, refusal })
   const [old, wish] = [linesOf(shown), linesOf(wanted)]
   const rest = parts
     .flatMap(({ text }, part) => text.split('').flatMap((sign, at) => (isSeen(sign) ? { part, at } : [])))
@@ -249,10 +244,10 @@ export function findChanges(reading: Reading, wanted: string): Changes {
 
   const pairs = pair(old.lines, wish.lines)
   const changed = pairs.filter((step) => old.lines[step.old!] !== wish.lines[step.wanted!])
-  if (!changed.length) return wanted.trim() === shown.trim() ? { changes: [], isHalf: false } : refuse(SAME)
-  const gone = changed.filter((step) => likeness(old.lines[step.old!] ?? '', wish.lines[step.wanted!] ?? '') < 0.25)
-  const count = gone.filter((step) => step.old !== undefined).length
-  if (count > 1 && count > lines.length / 2) return refuse(MANY_LINES)
+  if (!changed.length) return refuse(wanted.trim() === shown.trim() ? '' : SAME)
+  const isGone = (line: Line, wanted = '') => likeness(line.text, wanted) < 0.25
+  const gone = changed.filter((step) => step.old !== undefined && isGone(lines[step.old]!, wish.lines[step.wanted!]))
+  if (gone.length > 1 && gone.length > lines.length / 2) return refuse(MANY_LINES)
 
   const changes: Change[] = []
   let next = 0
@@ -274,7 +269,6 @@ export function findChanges(reading: Reading, wanted: string): Changes {
     changes.push(added)
   }
   if (changes.length > MOST_CHANGES) return refuse(MANY_LINES)
-
   let isHalf = false
   const hasSameCells = shown.trim().split('\t').length === wanted.trim().split('\t').length
   for (const [at, { from, to, words }] of changes.entries()) {
@@ -284,26 +278,17 @@ export function findChanges(reading: Reading, wanted: string): Changes {
     })
     if (!hasSameCells && pieces.some(isInCell)) return refuse(CELLS)
     // Typed anew elsewhere, a text would lose its links and bold words.
-    const taken = pieces
-      .map(({ text }) => text)
-      .join('')
-      .trim()
+    const taken = pieces.reduce((all, { text }) => all + text, '').trim()
     const isMoved = taken && !words && changes.some((change) => change.words.includes(taken))
     const isMarked = pieces.some(({ text, path }) => text.trim() && path.some(isFormat))
     if (pieces.slice(1, -1).some(isPicture) || (isMoved && isMarked)) return refuse(MIXED)
     // A new text for a whole link would land beside it.
-    const [first] = pieces
-    const isEdge = !from.at || from.at + first!.text.length === parts[from.part]!.text.length
-    if (
-      words &&
-      taken.length > 1 &&
-      first!.text.length > 1 &&
-      isEdge &&
-      first!.path.some((name) => /^a\d/.test(name))
-    ) {
+    const [link] = pieces.filter(({ text, path }) => text.length > 1 && path.some((name) => /^a\d/.test(name)))
+    const isEdge = !from.at || to.at === parts[to.part]!.text.length
+    if (words && link === pieces[0] && isEdge) {
       changes[at] = { from: behind(from), to: behind(from), words }
       isHalf = true
     }
   }
-  return { changes, isHalf }
+  return { changes, isHalf, refusal: '' }
 }
