@@ -8,7 +8,7 @@ import type { KeyEvent } from './keys.js'
  * page with an element as `this`. A result with `error` is a refusal.
  */
 
-interface Point {
+export interface Point {
   x: number
   y: number
 }

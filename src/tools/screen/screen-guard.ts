@@ -1,6 +1,7 @@
 import { axRole } from '../ax-tree.js'
 import type { KeyName } from '../keys.js'
 import { REFOCUS } from '../page-fields.js'
+import type { Point } from '../page-input.js'
 import {
   EXTERNAL_LINK_REFUSAL,
   FILE_INPUT_REFUSAL,
@@ -11,7 +12,7 @@ import {
   type ScreenGateHit,
   withoutInvisible,
 } from './screen-gate.js'
-import type { Point, ScreenPage } from './screen-page.js'
+import type { ScreenPage } from './screen-page.js'
 import {
   CHAIN_FN,
   CHOOSE_FN,

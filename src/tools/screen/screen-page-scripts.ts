@@ -1,5 +1,5 @@
 import { LOCKED, UNTYPED } from '../page-fields.js'
-import { PRESS, SQUEEZED } from '../page-input.js'
+import { type Point, PRESS, SQUEEZED } from '../page-input.js'
 
 // Source texts that run in the web app. A function receives its element as `this` and its arguments over the protocol.
 
@@ -175,15 +175,8 @@ const CALLOUT_STYLE =
   'border-radius:8px;background:#1f2328;color:#fff;font-size:13px;line-height:1.45;word-break:keep-all;' +
   'overflow-wrap:anywhere;box-shadow:0 0 0 1px #ffffff40,0 4px 16px #0004;pointer-events:none'
 
-interface BoxOfElement {
-  x: number
-  y: number
-  height: number
-  centre: { x: number; y: number }
-}
-
 /** A bubble below an element, which it follows; at the viewport's edges it moves left, or above the element. */
-export const calloutScript = (note: string, box: BoxOfElement) => `((note, box) => {
+export const calloutScript = (note: string, box: Point & { height: number; centre: Point }) => `((note, box) => {
   ${REMOVE_CALLOUT_SCRIPT}
   const callout = Object.assign(document.createElement('div'), { id: '${CALLOUT_ID}', textContent: note })
   callout.style.cssText = '${CALLOUT_STYLE}'

@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 import { type KeyName, keyEvents } from '../keys.js'
-import { FROM_MIDDLE, leaveField, pressMouse, type TypedPage } from '../page-input.js'
+import { FROM_MIDDLE, leaveField, type Point, pressMouse, type TypedPage } from '../page-input.js'
 import { watchPerson } from '../person-use.js'
 import { REMOVE_CALLOUT_SCRIPT } from './screen-page-scripts.js'
 
@@ -226,11 +226,6 @@ export function createScreenPage(view: ShellWebContents) {
     },
   }
   return page
-}
-
-export interface Point {
-  x: number
-  y: number
 }
 
 export type ScreenPage = ReturnType<typeof createScreenPage>

@@ -1,6 +1,7 @@
 import { isStill } from '../../../tools/ax-tree.js'
+import type { Point } from '../../../tools/page-input.js'
 import type { PageCommand, Remote } from './command.js'
-import { mouseClick, type Point } from './input.js'
+import { mouseClick } from './input.js'
 import { ACTION_STATE, type ActionState, OWNER } from './page-functions.js'
 import type { BrowserRef } from './refs.js'
 import { hasCode, refusal, unlessEnded } from './refusals.js'

@@ -1,16 +1,11 @@
 import { isKeyName, keyEvents } from '../../../tools/keys.js'
-import { notePress, pressMouse } from '../../../tools/page-input.js'
+import { notePress, type Point, pressMouse } from '../../../tools/page-input.js'
 import type { ClickTarget } from '../tab-driver.js'
 import type { PageCommand, Remote } from './command.js'
 import { MAIN_SESSION } from './frame.js'
 import { ACTIVITY, CLICKABLE_ANCESTOR, DOM_CLICK_SELF } from './page-functions.js'
 import { refusal } from './refusals.js'
 import type { PageSession } from './session.js'
-
-export interface Point {
-  x: number
-  y: number
-}
 
 /**
  * A hidden page renders no frames: its dialogs never open or close, its tables don't scroll, and mouse input waits. Nor
