@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
-import { withTimeout } from '../../../base/with-timeout.js'
 import type { ShellEvent, ShellWebContents } from '../../../shell/shell.js'
 import type { TypedPage } from '../../../tools/page-input.js'
 import { TAKE_MESSAGES } from '../../../tools/page-messages.js'
@@ -62,9 +62,14 @@ export function createPageSession(
     })
   }
 
-  function interrupt(error: Error) {
-    for (const { reject } of pending) reject(error)
-    pending.clear()
+  /** Rejects the pending work of one command, or all of it, and returns the sessions that have not responded. */
+  function interrupt(error: Error, signal?: AbortSignal) {
+    const meant = [...pending].filter((entry) => !signal || entry.signal === signal)
+    for (const entry of meant) {
+      pending.delete(entry)
+      entry.reject(error)
+    }
+    return [...new Set(meant.flatMap(({ sessionId }) => sessionId ?? []))]
   }
 
   const post = async (method: string, params: object, sessionId: string) =>
@@ -105,27 +110,12 @@ export function createPageSession(
     if (!webContents.isDestroyed() && devTools.isAttached()) devTools.detach()
   }
 
-  /** Rejects the pending work of one command, or all of it, and returns the sessions that have not responded. */
-  function rejectPending(signal?: AbortSignal) {
-    const meant = [...pending].filter((entry) => !signal || entry.signal === signal)
-    for (const entry of meant) {
-      pending.delete(entry)
-      entry.reject(refusal('execution_canceled'))
-    }
-    return [...new Set(meant.flatMap(({ sessionId }) => sessionId ?? []))]
-  }
-
   /** Checks for a response first: on a page that is merely waiting, this would terminate the next script instead. */
   async function endStuckScript(sessionId: string) {
-    const isAnswered = (method: string, params: object) =>
-      withTimeout(
-        post(method, params, sessionId).catch(() => {}),
-        STUCK_MS,
-        'no answer',
-      ).then(
-        () => true,
-        () => false,
-      )
+    async function isAnswered(method: string, params: object) {
+      const answer = post(method, params, sessionId).catch(() => {})
+      return Promise.race([answer.then(() => true), pause(STUCK_MS, false, { ref: false })])
+    }
     if (await isAnswered('Runtime.evaluate', { expression: '0' })) return
     if (dialog) return
     isCutShort = true
@@ -309,14 +299,14 @@ export function createPageSession(
 
     /** For a command that is aborted before it has changed anything. A load continues, and the refs stay valid. */
     release(signal: AbortSignal) {
-      const sessions = rejectPending(signal)
+      const sessions = interrupt(refusal('execution_canceled'), signal)
       // While the next document is loading, a healthy page doesn't respond either.
       if (sessions.length === 0 || webContents.isDestroyed() || webContents.isLoadingMainFrame()) return
       recovering = Promise.all(sessions.map(endStuckScript))
     },
 
     cancel() {
-      const sessions = rejectPending()
+      const sessions = interrupt(refusal('execution_canceled'))
       if (webContents.isDestroyed()) return
       webContents.stop()
       // A new attachment would receive no event for the open dialog, and nothing could answer it.
