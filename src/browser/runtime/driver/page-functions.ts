@@ -16,11 +16,9 @@ const ELEMENT_AT = `const elementAt = (doc, x, y) => {
   }`
 
 const SHOWN = `const isShown = (node) => {
-    if (node?.nodeType !== 1 || !node.isConnected) return false
-    const box = node.getBoundingClientRect()
-    if (!(box.width > 0 && box.height > 0)) return false
-    const style = getComputedStyle(node)
-    return style.visibility !== 'hidden' && style.display !== 'none'
+    if (node?.nodeType !== 1) return false
+    const { width, height } = node.getBoundingClientRect()
+    return width > 0 && height > 0 && getComputedStyle(node).visibility !== 'hidden'
   }`
 
 const TARGETS = `${PARENT}
@@ -56,8 +54,7 @@ export interface ActionState {
 
 /** For slotted text the hit is its host, not the element of the shadow tree that displays it. */
 export const ACTION_STATE = `function () {
-  ${PARENT}
-  ${SQUEEZED}
+  ${TARGETS}
   ${ELEMENT_AT}
   if (!this.isConnected) return { error: 'stale_ref' }
   if (typeof this.getBoundingClientRect !== 'function') return { error: 'element_unavailable', reason: 'unsupported' }
@@ -81,8 +78,7 @@ export const ACTION_STATE = `function () {
   while (owner && owner !== this && owner !== drawn && owner.control !== this) owner = parentOf(owner)
   const state = {
     // Editors of code take the keys in a text area that nobody sees.
-    visible: width > 0 && height > 0 && style.visibility !== 'hidden' && style.display !== 'none' &&
-      style.pointerEvents !== 'none' && (this.localName === 'textarea' || !isSqueezed(this)),
+    visible: isShown(this) && style.pointerEvents !== 'none' && (this.localName === 'textarea' || !isSqueezed(this)),
     disabled: this.disabled === true || this.matches(':disabled'),
     readOnly: this.readOnly === true,
     obscured: !owner && !(hit && hit === this.getRootNode().host && this.querySelector('slot')),
@@ -131,19 +127,13 @@ export const CLICKABLE_ANCESTOR = `function () { /* __wfClickable */
 }`
 
 export const DOM_CLICK_SELF = `function () { /* __wfDomClick */
+  ${TARGETS}
   ${NORMALISE}
-  ${PARENT}
-  ${SQUEEZED}
   ${PRESS}
   if (!this.isConnected) return { ok: false, code: 'stale_ref' }
   if (this.disabled || this.matches(':disabled, [aria-disabled=true]')) return { ok: false, code: 'element_disabled' }
-  const style = getComputedStyle(this)
-  if (style.visibility === 'hidden' || style.display === 'none' || style.pointerEvents === 'none' || isSqueezed(this)) {
-    return { ok: false, code: 'element_not_visible' }
-  }
+  if (!isUsable(this)) return { ok: false, code: 'element_not_visible' }
   this.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
-  const { width, height } = this.getBoundingClientRect()
-  if (!width || !height) return { ok: false, code: 'element_not_visible' }
   const fields = press(this)
   if (this instanceof HTMLElement) this.click()
   else this.dispatchEvent(new MouseEvent('click', fields))
