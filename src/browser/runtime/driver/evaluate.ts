@@ -2,9 +2,8 @@ import type { Protocol } from 'devtools-protocol'
 import { messageOf } from '../../../shared/message-of.js'
 import type { ActArguments, ActResult } from '../tab-driver.js'
 import type { PageCommand } from './command.js'
-import type { FrameTarget } from './frame.js'
 import { codeTarget, frameTarget } from './frames.js'
-import { invocation, SELECTOR_SHOWN, SERIALISE, TEXT_SHOWN } from './page-functions.js'
+import { IS_MET, invocation, SELECTOR_SHOWN, SERIALISE, TEXT_SHOWN } from './page-functions.js'
 import { endsCommand, hasCode, refusal, unlessEnded } from './refusals.js'
 import { report, reportReaction } from './results.js'
 
@@ -43,16 +42,6 @@ export async function evaluate(command: PageCommand, code: string, frame?: strin
   return report(command, { value, ...(target.isolated && { isolated: true }) })
 }
 
-/** A function is called; any other object counts as true. */
-async function evaluateCondition(command: PageCommand, expression: string, target: FrameTarget) {
-  const result = await command.evaluate(expression, target, {})
-  const remote = command.hold(result, target.sessionId)
-  if (!remote) return Boolean(result.value)
-  if (result.type !== 'function') return true
-  const test = 'async function () { return Boolean(await this()) }'
-  return (await command.callOn(remote, test, [], { returnByValue: true, awaitPromise: true })).value === true
-}
-
 const clamp = (value: number, most: number) => Math.min(Math.max(value, 10), most)
 
 /** Requires an unguarded command: the wait continues when the document is replaced. */
@@ -70,7 +59,7 @@ export async function waitFor(
   let target = await findTarget()
   const start = Date.now()
   for (;;) {
-    const matched = await evaluateCondition(command, condition, target).catch((error: unknown) => {
+    const matched = await command.read<boolean>(`(${IS_MET})(${condition})`, target).catch((error: unknown) => {
       if (endsCommand(error) || (hasCode(error, 'evaluation_error') && !LOST_CONTEXT.test(messageOf(error))))
         throw error
       return false

@@ -190,6 +190,12 @@ export const SELECTOR_SHOWN = `function (selector) {
 
 export const TEXT_SHOWN = 'function (text) { return document.body?.innerText.includes(text) }'
 
+/** A condition may also be a promise or a function. */
+export const IS_MET = `async function (condition) {
+  const value = await condition
+  return Boolean(typeof value === 'function' ? await value() : value)
+}`
+
 export interface CheckState {
   checkable: boolean
   checked: boolean
