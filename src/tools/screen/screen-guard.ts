@@ -32,18 +32,12 @@ const FRAME_REFUSAL = '안을 확인할 수 없는 프레임은 조작하지 않
 /** Why an action was not carried out. */
 export type Stop = { refused: string } | { gated: ScreenGateHit }
 
-const UNDER_LAYER: Stop = { refused: '다른 창이나 메뉴가 가리고 있어요. 먼저 닫고 다시 시도하세요.' }
-/** Of the field before, as a rule. Some calendars close only with a click on something else. */
-export const UNDER_LIST: Stop = {
-  refused: '열린 달력이나 목록이 가리고 있어요. Escape나 제목 클릭으로 닫고 다시 시도하세요.',
-}
-
-const UNDER_FIELD: Stop = { refused: '다른 칸이 가리고 있어요. 다시 시도하세요.' }
-
-const COVERS = {
-  layer: UNDER_LAYER,
-  list: UNDER_LIST,
-  field: UNDER_FIELD,
+/** By what lies over an element. */
+export const COVERED = {
+  layer: { refused: '다른 창이나 메뉴가 가리고 있어요. 먼저 닫고 다시 시도하세요.' },
+  /** Of the field before, as a rule. Some calendars close only with a click on something else. */
+  list: { refused: '열린 달력이나 목록이 가리고 있어요. Escape나 제목 클릭으로 닫고 다시 시도하세요.' },
+  field: { refused: '다른 칸이 가리고 있어요. 다시 시도하세요.' },
   moved: { refused: '요소가 움직이고 있어 누르지 못했어요. 잠시 뒤 다시 시도하세요.' },
 }
 
@@ -90,15 +84,15 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
   }
 
   async function checkCover(target: number, { x, y }: Point): Promise<Stop | null> {
-    const cover = await page.callOnNode<keyof typeof COVERS | null>(target, COVER_FN, x, y)
-    return cover && COVERS[cover]
+    const cover = await page.callOnNode<keyof typeof COVERED | null>(target, COVER_FN, x, y)
+    return cover && COVERED[cover]
   }
 
   /** Where to use an element that has been checked already. From under a fixed bar it is scrolled to the middle. */
   async function reach(target: number): Promise<Stop | Point> {
     let { centre } = await page.nodeBox(target)
     let cover = await checkCover(target, centre)
-    if (cover === UNDER_LAYER) {
+    if (cover === COVERED.layer) {
       await page.callOnNode(target, TO_MIDDLE_FN)
       centre = (await page.nodeBox(target)).centre
       cover = await checkCover(target, centre)
@@ -126,7 +120,7 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
     async click(at: number | Point, count = 1): Promise<Stop | null> {
       const target = typeof at === 'number' ? at : null
       const point = typeof at === 'number' ? await reach(at) : ((await hitTestGate(at)) ?? at)
-      if (point === UNDER_FIELD) return deliver(() => page.callOnNode(target!, CHOOSE_FN))
+      if (point === COVERED.field) return deliver(() => page.callOnNode(target!, CHOOSE_FN))
       if (!('x' in point)) return point
       await page.mouseMove(point)
       // Under the pointer a row may show its buttons, and a button may change its meaning.

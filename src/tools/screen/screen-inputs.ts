@@ -1,6 +1,6 @@
 import { type Chosen, FIELD_KIND, type FieldKind, fillField, SELECT, UNTYPED } from '../page-fields.js'
 import { isPasswordInput } from './screen-gate.js'
-import { type ScreenGuard, type Stop, UNDER_LIST } from './screen-guard.js'
+import { COVERED, type ScreenGuard, type Stop } from './screen-guard.js'
 import type { ScreenPage } from './screen-page.js'
 import { CUSTOM_LIST, TYPED_INTO_SCRIPT, UNTYPED_FN } from './screen-page-scripts.js'
 import type { ScreenTarget } from './screen-view.js'
@@ -37,7 +37,7 @@ export function createScreenInputs(page: ScreenPage, guard: ScreenGuard) {
     if (takes !== 'text' || !hasFocus) {
       // A click would make a slider jump.
       const pressed = takes === 'value' || isFormatted ? await guard.reach(node) : await guard.click(node)
-      if (pressed && !('x' in pressed) && (takes === 'press' || pressed !== UNDER_LIST)) return pressed
+      if (pressed && !('x' in pressed) && (takes === 'press' || pressed !== COVERED.list)) return pressed
     }
     if (takes === 'press') {
       const field = await page.findNode(TYPED_INTO_SCRIPT)
