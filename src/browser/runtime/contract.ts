@@ -1,5 +1,6 @@
 /** The work browser's tools: the only source of their descriptions and of the validation of their arguments. */
 import { KEYS } from '../../tools/keys.js'
+import { objectSchema as object } from '../../tools/server/define-tool.js'
 import type { ActArguments } from './tab-driver.js'
 
 export const ACTIONS = [
@@ -27,13 +28,6 @@ const boolean = { type: 'boolean' }
 const id = text(1, 96)
 const line = text(1, 4096)
 const code = text(1, 65536)
-
-const object = (properties: Record<string, object>, required: string[] = []) => ({
-  type: 'object',
-  properties,
-  ...(required.length > 0 && { required }),
-  additionalProperties: false,
-})
 
 const when = (action: (typeof ACTIONS)[number], rule: object) => ({
   if: { properties: { action: { const: action } }, required: ['action'] },
