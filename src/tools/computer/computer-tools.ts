@@ -1,12 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { messageOf } from '../../shared/message-of.js'
 import type { ToolDefinition, ToolResult } from '../../shared/tools.js'
+import { defineTool } from '../server/define-tool.js'
 import { ABORTED, failResult, imageResult, McpInputError, NOT_INSTRUCTION, textResult } from '../server/tool-results.js'
 import { MAX_ITEMS_DEFAULT, TEXT_ROLES } from './accessibility-items.js'
 import type { ComputerScreenshot } from './capture-display.js'
 import { isRefusal, SetValueUnsupportedError, VALUE_UNCONFIRMED, WINDOW_INDEX_ERROR } from './computer-errors.js'
 import { supportsComputerUse, WINDOWS_UNSUPPORTED } from './computer-gate.js'
-import { COMPUTER_TOOL_SCHEMAS, type ComputerToolName } from './computer-schemas.js'
+import { COMPUTER_TOOLS, type ComputerToolName } from './computer-schemas.js'
 import {
   ACCESSIBILITY_HELP,
   DISABLED_REFUSAL,
@@ -266,23 +266,22 @@ export function buildComputerTools({
     },
   }
 
-  async function call(name: ComputerToolName, values: Record<string, unknown>, signal?: AbortSignal) {
+  async function call(name: ComputerToolName, values: Record<string, unknown>, signal: AbortSignal) {
     if (!supportsComputerUse(platform)) return failResult(WINDOWS_UNSUPPORTED)
     if (!isEnabled()) return failResult(DISABLED_REFUSAL)
     function check() {
-      if (signal?.aborted) throw new Error(ABORTED)
+      if (signal.aborted) throw new Error(ABORTED)
     }
-    try {
-      check()
-      return await steps[name](values, check)
-    } catch (error) {
-      if (error instanceof McpInputError) throw error
-      return failResult(messageOf(error))
-    }
+    check()
+    return steps[name](values, check)
   }
 
-  return COMPUTER_TOOL_SCHEMAS.map((schema) => ({
-    ...schema,
-    handler: (values = {}, context?) => serialize(() => call(schema.name, values, context?.signal)),
-  }))
+  const names = Object.keys(COMPUTER_TOOLS) as ComputerToolName[]
+  return names.map((name) =>
+    defineTool({
+      name,
+      ...COMPUTER_TOOLS[name],
+      run: (values, signal) => serialize(() => call(name, values, signal)),
+    }),
+  )
 }
