@@ -31,15 +31,6 @@ export interface ScreenTarget {
   role?: string
 }
 
-interface ScreenShot {
-  pngBase64: string
-  filePath: string
-  width: number
-  height: number
-  /** CSS pixels per pixel of the picture. */
-  cssPerPixel: number
-}
-
 export interface ScreenViewOptions {
   view: ShellWebContents
   page: ScreenPage
@@ -55,7 +46,8 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
   const seen: SeenElements = new Map()
   const filePath = join(workspaceDir, 'screenshots', 'latest.png')
   let latest: (SnapshotBinding & { documentNumber: number }) | null = null
-  let lastShot: Pick<ScreenShot, 'cssPerPixel'> | null = null
+  /** The latest screenshot of this turn, with its CSS pixels per pixel of the picture. */
+  let lastShot: { cssPerPixel: number } | null = null
 
   async function currentBinding(): Promise<SnapshotBinding> {
     const { root } = await page.send('DOM.getDocument', { depth: 0 })
@@ -133,7 +125,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
       })
     },
 
-    async screenshot(): Promise<ScreenShot> {
+    async screenshot() {
       const picture = await capturePage(view)
       const image = fitToWidth(picture)
       const { width, height } = image.getSize()
