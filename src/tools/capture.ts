@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { withTimeout } from '../base/with-timeout.js'
 import type { ShellImage, ShellWebContents } from '../shell/shell.js'
 
 const SHOT_MAX_WIDTH = 1280
@@ -22,28 +23,19 @@ export async function capturePage(page: Pick<ShellWebContents, 'capturePage' | '
       // The page has closed, or its debugger was detached.
     }
   }
+  const attempt = async () => page.capturePage()
   try {
-    return await retry()
-  } finally {
-    if (isWoken) void setPainting(false)
-  }
-
-  async function retry() {
-    const attempt = async () => page.capturePage()
     for (;;) {
-      let timer: NodeJS.Timeout | undefined
-      const stalled = new Promise<'stalled'>((resolve) => {
-        timer = setTimeout(resolve, Math.max(0, deadline - Date.now()), 'stalled')
-      })
-      const image = await Promise.race([attempt().catch(() => null), stalled])
-      clearTimeout(timer)
-      if (image && image !== 'stalled' && !image.isEmpty()) return image
-      if (image === 'stalled' || Date.now() + RETRY_MS >= deadline) {
+      const image = await withTimeout(attempt(), deadline - Date.now(), UNAVAILABLE).catch(() => null)
+      if (image && !image.isEmpty()) return image
+      if (Date.now() + RETRY_MS >= deadline) {
         throw Object.assign(new Error(UNAVAILABLE), { code: 'capture_unavailable' })
       }
       if (!isWoken) void setPainting(true)
       await pause(RETRY_MS)
     }
+  } finally {
+    if (isWoken) void setPainting(false)
   }
 }
 
