@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto'
 import { createRequire } from 'node:module'
-import type { ValidateFunction } from 'ajv'
 import type { BrowserOutcome } from '../../shared/browser.js'
 import { onDemand } from '../../shared/on-demand.js'
 import { contract } from './contract.js'
@@ -28,14 +27,11 @@ const ajv = onDemand(() => {
   // Not strict: the conditional branches require properties that the top level defines.
   return new Ajv({ strict: false, validateSchema: false })
 })
-const validators = new Map<string, ValidateFunction>()
 
-export function fitsContract(tool: string, args: unknown): boolean {
+export function fitsContract(tool: string, args: unknown) {
   const entry = contract.tools.find(({ name }) => name === tool)
-  if (!entry) return false
-  const validate = validators.get(tool) ?? ajv().compile(entry.inputSchema)
-  validators.set(tool, validate)
-  return validate(args)
+  // Each schema is compiled only once.
+  return entry !== undefined && ajv().compile(entry.inputSchema)(args)
 }
 
 export const isToolCall = (call: { tool: string; args: unknown }): call is ToolCall =>
