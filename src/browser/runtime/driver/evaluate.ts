@@ -42,12 +42,10 @@ export async function evaluate(command: PageCommand, code: string, frame?: strin
   return report(command, { value, ...(target.isolated && { isolated: true }) })
 }
 
-const clamp = (value: number, most: number) => Math.min(Math.max(value, 10), most)
-
 /** Requires an unguarded command: the wait continues when the document is replaced. */
 export async function waitFor(
   command: PageCommand,
-  { selector, text, code, frame, timeoutMs, intervalMs }: Extract<ActArguments, { action: 'waitFor' }>,
+  { selector, text, code, frame, timeoutMs = 5_000, intervalMs = 100 }: Extract<ActArguments, { action: 'waitFor' }>,
 ): Promise<ActResult> {
   const [condition, another] = [
     selector && invocation(SELECTOR_SHOWN, selector),
@@ -66,8 +64,8 @@ export async function waitFor(
     })
     const waitedMs = Date.now() - start
     if (matched) return { ...command.page.info(), matched, waitedMs }
-    if (waitedMs >= clamp(timeoutMs || 5_000, 25_000)) throw refusal('wait_timeout')
-    await command.sleep(clamp(intervalMs || 100, 1_000))
+    if (waitedMs >= timeoutMs) throw refusal('wait_timeout')
+    await command.sleep(intervalMs)
     target = (await findTarget().catch(unlessEnded)) ?? target
   }
 }
