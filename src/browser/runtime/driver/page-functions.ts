@@ -219,23 +219,20 @@ export const FILE_OVER = `function () {
 }`
 
 /** Counts the files before the page's own handler can empty the input, also in a shadow tree or outside the document. */
-export const ARM_UPLOAD = `function (token) {
-  const key = '__wfUpload_' + token
+export const ARM_UPLOAD = `function () {
   const root = this.getRootNode()
   const count = (event) => {
     if (event.target !== this) return
-    window[key] = this.files?.length ?? 0
+    window.__wfUploaded = this.files?.length ?? 0
     root.removeEventListener('change', count, true)
   }
-  window[key] = null
+  window.__wfUploaded = undefined
   root.addEventListener('change', count, true)
-  return true
 }`
 
-export const READ_UPLOAD = `function (token) {
-  const key = '__wfUpload_' + token
-  const seen = window[key] ?? null
-  delete window[key]
+export const READ_UPLOAD = `function () {
+  const seen = window.__wfUploaded
+  delete window.__wfUploaded
   return { seen, files: this.files?.length ?? 0 }
 }`
 

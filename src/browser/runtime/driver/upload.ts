@@ -28,8 +28,6 @@ interface Chooser {
   isFallback?: true
 }
 
-let uploads = 0
-
 async function localFiles(paths: string[]) {
   for (const path of paths) {
     const found = isAbsolute(path) ? await stat(path).catch(() => null) : null
@@ -39,12 +37,11 @@ async function localFiles(paths: string[]) {
 }
 
 async function setFiles(command: PageCommand, input: Remote, files: string[]) {
-  const token = `u${++uploads}`
   command.willChange()
-  await command.call(input, ARM_UPLOAD, token)
+  await command.call(input, ARM_UPLOAD)
   try {
     await command.send('DOM.setFileInputFiles', { files, objectId: input.objectId }, input.sessionId)
-    const { seen, files: held } = await command.call<{ seen: number | null; files: number }>(input, READ_UPLOAD, token)
+    const { seen, files: held } = await command.call<{ seen?: number; files: number }>(input, READ_UPLOAD)
     if (seen === files.length || held === files.length) return
   } catch (error) {
     // The dialog may be the page's refusal of the file.
