@@ -118,6 +118,12 @@ export function createPageCommand(page: PageSession, context: CommandContext, { 
       return (await evaluate(expression, target, { returnByValue: true })).value
     },
 
+    /** In every frame whose scripts are known. Those that don't answer are left out. */
+    async readAll<Value>(expression: string) {
+      const answers = page.allContexts().map((context) => this.read<Value>(expression, context))
+      return (await Promise.allSettled(answers)).flatMap((answer) => ('value' in answer ? [answer.value] : []))
+    },
+
     async evalObject(expression: string, target: FrameTarget) {
       return hold(await evaluate(expression, target, { userGesture: true }), target.sessionId)
     },

@@ -15,11 +15,6 @@ import { createObserver } from './snapshot.js'
 const CUT_SHORT =
   '\n(응답이 없어서 이 페이지의 스크립트를 끝냈어요. 비었거나 빠진 내용이 있으면 reload로 다시 불러오세요.)'
 
-async function takeMessages(command: PageCommand) {
-  const taken = command.page.allContexts().map((context) => command.read<unknown[]>(TAKE_MESSAGES, context))
-  return (await Promise.allSettled(taken)).flatMap((result) => (result.status === 'fulfilled' ? result.value : []))
-}
-
 /** Reads and operates one tab's page over the DevTools protocol. */
 export const createBrowserDriver: CreateBrowserDriver = (
   webContents,
@@ -59,8 +54,8 @@ export const createBrowserDriver: CreateBrowserDriver = (
           if (!hasCode(error, 'stale_ref')) throw error
           return look()
         })
-        const messages = await takeMessages(command)
-        const text = snapshot.text + messageNote(messages) + (isLoading ? STILL_LOADING : '')
+        const messages = await command.readAll<unknown[]>(TAKE_MESSAGES)
+        const text = snapshot.text + messageNote(messages.flat()) + (isLoading ? STILL_LOADING : '')
         // The server may take its time with a download: the next look at the page reports it.
         return { ...snapshot, text: text + (page.isCutShort() ? CUT_SHORT : ''), ...page.takeStarted() }
       }),

@@ -109,20 +109,14 @@ function render(items: BrowserSnapshotItem[]) {
   return lines.join('\n')
 }
 
-/** Only frames whose scripts are known are asked: a table that draws its rows itself needs some. */
-async function hasUndrawnRows(command: PageCommand, frames: FrameEntry[]) {
-  const contexts = frames.flatMap(({ frameId }) => command.page.contextOf(frameId) ?? [])
-  const answers = contexts.map((context) => command.read<boolean>(HAS_UNDRAWN_ROWS, context).catch(unlessEnded))
-  return (await Promise.all(answers)).includes(true)
-}
-
 async function readItems(command: PageCommand, options: SnapshotOptions, seen: SeenElements) {
   const { page } = command
   const { generation } = page
   const frames = await frameList(command)
-  const [compacted, isPartlyDrawn] = await Promise.all([
+  const [compacted, undrawn] = await Promise.all([
     readCompacted(command, frames, options, seen),
-    hasUndrawnRows(command, frames),
+    // A table that draws its rows itself needs scripts.
+    command.readAll<boolean>(HAS_UNDRAWN_ROWS),
   ])
   if (page.generation !== generation) throw refusal('stale_ref')
 
@@ -140,7 +134,8 @@ async function readItems(command: PageCommand, options: SnapshotOptions, seen: S
   const text = render(items)
   const isNarrowed = options.ref || options.selector
   const showsRows = !isNarrowed || items.some(({ role }) => CELL_ROLES.includes(role))
-  const note = (compacted.truncatedCount > 0 ? CUT : '') + (isPartlyDrawn && showsRows ? `\n(${UNDRAWN_ROWS})` : '')
+  const note =
+    (compacted.truncatedCount > 0 ? CUT : '') + (undrawn.includes(true) && showsRows ? `\n(${UNDRAWN_ROWS})` : '')
   if (options.maxChars && Buffer.byteLength(text + note) > options.maxChars) throw refusal('snapshot_too_large')
   page.refs.replace(issued)
   return { items, text, note }
