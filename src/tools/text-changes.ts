@@ -176,7 +176,9 @@ function removeLine(parts: Part[], first: Place, last: Place): Change {
     return { ...change, from: { part: first.part - 1, at: above.text.length } }
   }
   // What is below may take the format of the line before.
-  return { ...change, leavesLine: !!below && !isPicture(below) && kindOf(below) === kindOf(own) }
+  const isAlike =
+    below && !isPicture(below) && kindOf(below) === kindOf(own) && `${boxesOf(below)}` === `${boxesOf(own)}`
+  return { ...change, leavesLine: isAlike }
 }
 
 /** Where new lines belong, between two others. A quotation gets them only if both are in it. */
