@@ -1,7 +1,7 @@
 import { DELETE, keyEvents, LINE_BREAK, NEW_PARAGRAPH, signEvents } from './keys.js'
 import { TURN_SCRIPT } from './next-task.js'
 import type { UsedField } from './page-fields.js'
-import { type Change, findChanges, type Reading } from './text-changes.js'
+import { asWhole, type Change, findChanges, type Reading } from './text-changes.js'
 
 /**
  * Whether an editor holds words or pictures, and more than plain paragraphs, such as a link, a mention or a bold word: typing over all
@@ -17,9 +17,9 @@ const PARTS = `
   const isSeen = (text) => /[^\\s\\u200b\\u2060]/.test(text)
   const PICTURES = 'img[src], video, iframe, hr'
   const LINES = 'p, div, li, td, th, h1, h2, h3, h4, h5, h6'
-  /** For a chosen picture, some editors hold a text outside the window. */
-  const isAway = (element) => element.getBoundingClientRect().right < -999
-  /** Texts, pictures and empty lines. In a mention, which is \`fixed\`, nothing can be typed. */
+  /** For a chosen picture, some editors hold a text outside the window, and in an empty text a hint that can't be pressed. */
+  const isAside = (element) => element.getBoundingClientRect().right < -999 || getComputedStyle(element).pointerEvents === 'none'
+  /** Texts, pictures and empty lines. In a picture or a mention, which is \`fixed\`, nothing can be typed. */
   const partsOf = (editor) => {
     const parts = []
     const nodes = editor.ownerDocument.createTreeWalker(editor, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT)
@@ -28,10 +28,10 @@ const PARTS = `
       const text = node.nodeType === 3 ? node.data : ''
       const element = text ? node.parentElement : node
       const isEmptyLine = () => node.matches(LINES) && node.isContentEditable && !isSeen(node.textContent) &&
-        !node.querySelector(LINES + ', ' + PICTURES)
+        node.offsetHeight && !node.querySelector(LINES + ', ' + PICTURES)
       if (text ? !isSeen(text) : node.nodeType === 3 || !(node.matches(PICTURES) || isEmptyLine())) continue
-      if (!element.checkVisibility({ visibilityProperty: true }) || isAway(element)) continue
-      let fixed
+      if (!element.checkVisibility({ visibilityProperty: true }) || isAside(element)) continue
+      let fixed = node.matches?.(PICTURES) && node
       for (let box = element; !box.isContentEditable; box = box.parentElement) fixed = box
       parts.push({ node, element, fixed, text })
     }
@@ -49,7 +49,7 @@ const READ = `async function () {
   const pathOf = (element) => (element === this ? [] : [...pathOf(element.parentElement), nameOf(element)])
   // A chat of the first two would take a typed paragraph for Enter, and send the message. Draft.js would lose one.
   const lines = this.matches('.ck, .ProseMirror') ? 'pasted' : this.querySelector('[data-contents]') ? 'soft' : 'typed'
-  const hint = [...this.children].find(isAway)?.innerText.trim() ?? ''
+  const hint = [...this.querySelectorAll('*')].find((part) => isSeen(part.innerText ?? '') && isAside(part))?.innerText.trim() ?? ''
   return {
     shown: this.innerText.replace(hint, ''),
     hint,
@@ -136,7 +136,7 @@ export async function typeText({ call, send }: Editor, text: string) {
     await send('Input.dispatchKeyEvent', { type: 'keyUp' })
     const before = shown
     shown = await call<string>(SHOWN)
-    if (shown === before) return
+    if (shown === before && !shown.includes(part)) return
   }
 }
 
@@ -163,14 +163,16 @@ async function makeChange(editor: Editor, { from, to, words, leavesLine }: Chang
 
 /**
  * Types over what differs, so that all else stays. Each change is found in a reading of its own, the last one first: an editor
- * may make other signs of what was typed behind the next one.
+ * may make other signs of what was typed behind the next one. Yields a plain text that is better written anew as a whole.
  */
-export async function changeText(editor: Editor, text: string, isAdded: boolean) {
+export async function changeText(editor: Editor, text: string, isAdded: boolean, isFormatted: boolean) {
   const read = () => editor.call<Reading & { hint: string; lines: Lines }>(READ)
   let reading = await read()
   const wanted = (isAdded ? reading.shown.trimEnd() : '') + text.replace(reading.hint, '')
   for (let looks = 0, isHalf = true; isHalf && looks < 3; looks++) {
     const found = findChanges(reading, wanted)
+    const whole = isFormatted ? undefined : asWhole(reading, wanted, !!found.refusal)
+    if (whole !== undefined) return whole
     if (found.refusal) await editor.call(REFUSE, found.refusal)
     for (let left = found.changes.length; left--; ) {
       const change = findChanges(reading, wanted).changes[left]
@@ -183,6 +185,7 @@ export async function changeText(editor: Editor, text: string, isAdded: boolean)
     }
     isHalf = found.isHalf
   }
+  return undefined
 }
 
 /** A look shows only the beginning of a long text, unless its field has the focus. Written back, it would cost the rest. */

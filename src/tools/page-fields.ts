@@ -43,7 +43,9 @@ export interface FieldKind {
    */
   takes: 'text' | 'value' | 'press' | 'nothing'
   hasFocus: boolean
-  /** An editor with pictures, links or the like, which isn't pressed. */
+  /** An editor of texts, not of code. */
+  isEditor: boolean
+  /** One with pictures, links or the like, which isn't pressed. */
   isFormatted: boolean
 }
 
@@ -60,7 +62,8 @@ export const FIELD_KIND = `function () {
     : (element.closest('label')?.control ?? element).closest(buttons) ? 'nothing' : 'press'
   // The body of a frame is its active element also while the focus is elsewhere.
   const isFocused = element.ownerDocument.hasFocus() && hasFocus(element)
-  return { takes, hasFocus: isFocused, isFormatted: takes === 'text' && isFormatted(element) }
+  const isEditor = takes === 'text' && element.isContentEditable && !element.matches('[autocapitalize=off], [role=spinbutton]')
+  return { takes, hasFocus: isFocused, isEditor, isFormatted: isEditor && isFormatted(element) }
 }`
 
 /**
@@ -82,9 +85,6 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
   if (most >= 0 && text.length + (clear ? 0 : before.length) > most) {
     return { error: 'invalid_value', message: '이 칸에는 ' + most + '자까지만 쓸 수 있어요.' }
   }
-  // A line is added to a plain text by writing all of it anew. Editors of code hold only the lines in view.
-  const isAdded = !clear && text[0] === '\\n' && this.isContentEditable && !this.matches('[autocapitalize=off]')
-  const shown = this.innerText
   const selection = this.ownerDocument.getSelection()
   const isAtEnd = () => {
     const rest = this.ownerDocument.createRange()
@@ -93,7 +93,7 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
     // In the last paragraph, with nothing behind it but the characters that editors hold a chosen type with.
     return rest.cloneContents().childElementCount <= 1 && !/[^\\s\\u200b\\ufeff]/.test(rest.toString())
   }
-  if (!clear && !isAdded) {
+  if (!clear) {
     if (!this.isContentEditable || !hadFocus || !isAtEnd()) selection.modify('move', 'forward', 'documentboundary')
   } else if (typeof this.select === 'function') this.select()
   else {
@@ -103,16 +103,7 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
   }
   const isCell = !!this.closest('[role=grid], [role=treegrid]')
   const isCode = this.matches('textarea') && isSqueezed(this)
-  const hasLines = this.isContentEditable && /\\S\\s*\\n\\s*\\S/.test(shown)
-  return {
-    before: isCode ? undefined : before,
-    kept: isAdded ? shown.trimEnd() : '',
-    isCell,
-    hasOneLine: this.matches('input, [role=spinbutton]'),
-    isCode,
-    breaks: hasLines ? (this.querySelector('p') ? 2 : 1) : 0,
-    hasBreaks: hasLines && /\\S *\\n *\\S/.test(shown),
-  }
+  return { before: isCode ? undefined : before, isCell, hasOneLine: this.matches('input, [role=spinbutton]'), isCode }
 }`
 
 /**
@@ -206,24 +197,6 @@ const isSameNumber = (value: string, text: string) =>
 const isSame = (value: string, text: string) =>
   isSameNumber(value, text) && (bare(value) === bare(text) || /^\d+$/.test(bare(text)))
 
-/**
- * Where a browser reports `breaks` line breaks between the lines of a text, it reports one more, and as many again, for each
- * blank line. A single one within a paragraph becomes `\v`. In a new text, each line break counts.
- */
-const asLines = (text: string, breaks: number, hasBreaks: boolean) =>
-  text.replace(/ *\n[ \n]*/g, (gap) => {
-    const count = gap.split('\n').length - 1
-    if (!breaks) return '\n'.repeat(count)
-    if (count === 1 && breaks === 2 && hasBreaks) return '\v'
-    return '\n'.repeat(count > breaks ? 1 + Math.max(1, Math.round((count - breaks) / (breaks + 1))) : 1)
-  })
-
-interface Placed extends Record<'isCell' | 'hasOneLine' | 'isCode' | 'hasBreaks', boolean> {
-  before?: string
-  kept: string
-  breaks: number
-}
-
 /** What a field shows after it was filled in. */
 export interface Kept {
   /** That of a field, or the text of an editor. */
@@ -243,7 +216,7 @@ export interface Kept {
  */
 export async function fillField(
   field: UsedField,
-  { takes, hasFocus, isFormatted }: FieldKind,
+  { takes, hasFocus, isEditor, isFormatted }: FieldKind,
   text: string,
   clear = true,
 ): Promise<Kept> {
@@ -271,21 +244,23 @@ export async function fillField(
     await call(SET_VALUE, text, clear)
     return readBack('')
   }
-  if (isFormatted && (clear ? text : text.startsWith('\n'))) {
-    await changeText(field, text, !clear)
-    return readBack()
+  const isTypedOn = !clear && hasFocus && !text.includes('\n')
+  if (text && !isTypedOn && (isFormatted || (isEditor && text.includes('\n')))) {
+    const whole = await changeText(field, text, !clear, isFormatted)
+    if (whole === undefined) return readBack()
+    text = whole
+    clear = true
   }
-  const placed = await call<Placed>(PLACE_CARET, text, clear, hasFocus)
-  const { before, kept, isCell, hasOneLine, isCode, breaks, hasBreaks } = placed
+  type Placed = Record<'isCell' | 'hasOneLine' | 'isCode', boolean> & { before?: string }
+  const { before, isCell, hasOneLine, isCode } = await call<Placed>(PLACE_CARET, text, clear, hasFocus)
   if (isCode) await press([...SELECT_ALL, ...(clear ? [] : keyEvents('ArrowRight'))])
   if (!text) {
     // In an empty field it would remove the last of the choices in front of it. One in a table may stand for a full cell.
     if (clear && (before !== '' || isCell)) await press(keyEvents('Backspace'))
   } else if (before === undefined && !hasOneLine && text.includes('\n')) {
-    const lines = asLines(kept + text, breaks, hasBreaks)
-    const isPasted = await call<boolean>(PASTE, lines, true)
-    if (!isPasted && lines.includes('\v')) await typeLines(field, lines)
-    else if (!isPasted) await send('Input.insertText', { text: lines })
+    const isPasted = await call<boolean>(PASTE, text, true)
+    if (!isPasted && text.includes('\v')) await typeLines(field, text)
+    else if (!isPasted) await send('Input.insertText', { text })
   } else {
     // A line break alone would submit the field's form.
     const line = hasOneLine ? text.replace(/\n+/g, ' ') : text

@@ -25,7 +25,8 @@ function open(html: string) {
       shown += html.startsWith('</td></tr>', index) ? '' : (BREAKS[name] ?? '')
     } else if (!isPicture) path = own
   }
-  const offset = ({ part, at }: Place) => starts[part]! + at
+  // Behind a picture, which has no letters, `at` is 1.
+  const offset = ({ part, at }: Place) => starts[part]! + Math.min(at, parts[part]!.text.length)
   return { reading: { shown, parts, endsLists: true } satisfies Reading, offset }
 }
 
@@ -61,6 +62,7 @@ test.each([
   ['an emoji of several signs', '<p><b>가족</b> 👨‍👩‍👧</p>', '가족 👨‍👩‍👦', '<p><b>가족</b> 👨‍👩‍👦</p>'],
   ['a line between two', '<p>가</p><p><b>나</b></p>', '가\n\n다\n\n나', '<p>가⏎다</p><p><b>나</b></p>'],
   ['a line behind a bold one', '<p><b>가</b></p><p>나</p>', '가\n\n다\n\n나', '<p><b>가</b></p><p>다⏎나</p>'],
+  ['a text below a picture', '<p><img></p>', '가', '<p><img>⏎가</p>'],
   ['a line that goes', '<p>가</p><p>나</p><p><b>다</b></p>', '가\n\n다', '<p>가</p><p><b>다</b></p>'],
   ['an entry', '<ul><li>컵</li><li>솥</li></ul>', '컵\n접시\n솥', '<ul><li>컵⏎접시</li><li>솥</li></ul>'],
   ['a line below a list', '<ul><li>컵</li></ul><p>끝</p>', '컵\n\n\n접시\n\n끝', '<ul><li>컵</li></ul><p>접시⏎끝</p>'],

@@ -212,6 +212,8 @@ function addLines({ parts, endsLists }: Reading, words: string, gaps: string[], 
   }
   if (empty.length) return change({ part: empty[0]!.at, at: 0 }, words)
   if (below && isOpen(lowerBoxes)) return change(below, `${words}\n`)
+  const picture = between.findLast(({ part }) => isPicture(part) && /^p\d/.test(part.path.at(-2) ?? ''))
+  if (isBehindPicture && picture) return change({ part: picture.at, at: 1 }, `\n${words}`)
   const isListEnd = endsLists && !isBehindPicture && /^[uo]l\d+ li\d+$/.test(upperBoxes.join(' '))
   return above && isListEnd ? change(behind(above), `\n\n${words}`) : undefined
 }
@@ -293,4 +295,24 @@ export function findChanges(reading: Reading, wanted: string) {
     }
   }
   return { changes, isHalf, refusal: '' }
+}
+
+/**
+ * A plain text is written anew where its blank lines change, or too much else. Where a browser reports two line breaks between
+ * paragraphs, or one between lines, it reports one more, and as many again, for each blank line. A single one within a
+ * paragraph becomes `\v`. In a first text, each line break counts.
+ */
+export function asWhole({ shown, parts }: Reading, wanted: string, isNeeded: boolean) {
+  const hasParagraphs = parts.some(({ path }) => path.some((name) => /^p\d/.test(name)))
+  const breaks = /\S\s*\n\s*\S/.test(shown) ? (hasParagraphs ? 2 : 1) : 0
+  const hasBreaks = hasParagraphs && /\S *\n *\S/.test(shown)
+  const linesOf = (text: string) =>
+    text.replace(/[\u200b\ufeff]/g, '').replace(/ *\n(?: *\n)*/g, (gap) => {
+      const count = gap.split('\n').length - 1
+      if (!breaks) return '\n'.repeat(count)
+      if (count === 1 && hasBreaks) return '\v'
+      return '\n'.repeat(count > breaks ? 1 + Math.max(1, Math.round((count - breaks) / (breaks + 1))) : 1)
+    })
+  const blanksIn = (text: string) => linesOf(text.trim()).split('\n\n').length
+  return isNeeded || !shown.trim() || blanksIn(shown) !== blanksIn(wanted) ? linesOf(wanted) : undefined
 }
