@@ -165,7 +165,7 @@ const READ_BACK = `async function (isTyped, isCode) {
     const root = this.getRootNode()
     const skip = (event) => event.isTrusted && event.target === this && this.value === typed && event.stopImmediatePropagation()
     root.addEventListener('change', skip, true)
-    this.addEventListener('blur', () => root.removeEventListener('change', skip, true), { once: true })
+    for (const type of ['input', 'blur']) this.addEventListener(type, () => root.removeEventListener('change', skip, true), { once: true })
     this.dispatchEvent(new Event('change', { bubbles: true, composed: true }))
   }
   // Some pages drop a date a moment after its field is left.

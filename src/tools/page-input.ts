@@ -40,10 +40,13 @@ export interface TypedPage {
    * page goes.
    */
   saved?: Promise<unknown>
-  /** The field that was filled in last. Until a press, a click or key of a person, or another document. */
+  /** The field that was used last. Until a click or key of a person, or another document. */
   field?: FieldNode & {
-    /** The app has left it, to see what the page makes of its value. It gets the next key. */
-    isLeft: boolean
+    /**
+     * The app has left it, to see what the page makes of its value. It gets the next key. Unknown after a press, which leaves
+     * a field, unless it is a choice from its list, or a tool of its editor.
+     */
+    isLeft?: boolean
   }
 }
 
@@ -57,9 +60,8 @@ export function expectFilter(page: TypedPage) {
   page.saved = pause(SAVE_MS)
 }
 
-/** A press leaves the field before. */
 export function notePress(page: TypedPage) {
-  page.field = undefined
+  if (page.field) page.field = { ...page.field, isLeft: undefined }
   page.saved = pause(SAVE_MS)
 }
 
@@ -87,11 +89,13 @@ export async function pressMouse(
  * typing. The page's answer is not awaited, since one that hangs must be left as well.
  */
 export async function leaveField(page: TypedPage) {
-  if (page.field?.isLeft !== false || page.webContents.isDestroyed()) return
+  if (!page.field || page.field.isLeft || page.webContents.isDestroyed()) return
   page.field.isLeft = true
   page.saved = pause(SAVE_MS)
   // Of the main document: this leaves fields in frames and in web components, too.
-  page.webContents.executeJavaScript('document.activeElement?.blur()').catch(() => {})
+  // A list that is open stays: the user may have to choose from it.
+  const expression = "document.activeElement?.ariaExpanded === 'true' || document.activeElement?.blur()"
+  page.webContents.debugger.sendCommand('Runtime.evaluate', { expression }).catch(() => {})
   await pause(HOLD_MS)
 }
 

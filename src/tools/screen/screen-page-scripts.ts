@@ -160,7 +160,7 @@ export const UNCLICKABLE_FN = `function () {
   if (list && (list.offsetWidth <= 1 || getComputedStyle(list).pointerEvents === 'none')) return '${CUSTOM_LIST}'
   if (list && !list.multiple && list.size <= 1) return '이 선택지는 목록의 ref로 screen_select를 불러 고르세요.'
   const isLocked = (node) => node?.matches?.(':disabled:not(fieldset)')
-  if (line.some((node) => isLocked(node) || isLocked(node.control))) return '비활성 상태라 누를 수 없어요. 칸에 입력한 뒤라면 Tab을 누르고 다시 시도하세요.'
+  if (line.some((node) => isLocked(node) || isLocked(node.control))) return '비활성 상태라 누를 수 없어요. 칸에 입력한 뒤라면 제목 같은 글을 한 번 누르고 다시 시도하세요.'
   if (!isSqueezed(line.find(({ nodeType }) => nodeType === 1))) return ''
   // Some lists have a second one without any size, for screen readers.
   return line.some(({ role }) => role === 'listbox')

@@ -50,6 +50,7 @@ export const isOutOfReach = ({ command }: ActionContext, { sessionId }: PageElem
 export async function click(action: ActionContext, ref: string): Promise<ActResult> {
   const { command } = action
   const [element] = await Promise.all([resolveElement(action, ref), keepRendering(command)])
+  const { field } = command.page
   let fields: ActResult = { inputMode: 'cdp' }
   try {
     await scrollIntoView(command, element)
@@ -73,7 +74,7 @@ export async function click(action: ActionContext, ref: string): Promise<ActResu
       return recoverClick(action, ref, element, error)
     }
     // The page asks something because a field was left: the press went no further than that.
-    const hasOnlyLeft = hasCode(error, 'dialog_open') && command.page.field?.isLeft === false
+    const hasOnlyLeft = hasCode(error, 'dialog_open') && field?.isLeft === false && command.page.field === field
     return reportReaction(command, error, 'native', { ...fields, ...(hasOnlyLeft && { verification: 'unverified' }) })
   }
   return report(command, fields)

@@ -49,6 +49,7 @@ export function watchRequests(on: Listen) {
   on('Page.frameNavigated', ({ frame: { parentId, loaderId } }, sessionId) => {
     if (sessionId || parentId) return
     state.idleMs = LOAD_MS
+    state.late = []
     // The end of the old document's requests may not be reported.
     for (const requestId of running.keys()) if (requestId !== loaderId) running.delete(requestId)
   })
@@ -83,7 +84,7 @@ export async function untilLoaded(command: PageCommand) {
     }
     isLate = performance.now() >= deadline
     requests.mayHaveStarted = isLate
-    requests.isRestless = isLate
+    requests.isRestless = isLate && requests.late.length > 0
     requests.late = [...running.keys()]
   }
   return isLate || requests.late.some((requestId) => running.has(requestId))

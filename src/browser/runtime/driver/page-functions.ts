@@ -162,7 +162,7 @@ export const FIND_BY_TEXT = `function (text, exact, selector, nth) { /* __wfFind
   const matches = [...document.querySelectorAll(selector || 'body *')].slice(0, 15000).filter((node) => {
     if (!isShown(node)) return false
     const shown = normalise(textOf(node) || '')
-    if (shown === needle && nth === null) equal.add(node)
+    if (shown === needle && !nth) equal.add(node)
     return exact ? shown === needle : shown.includes(needle)
   })
   const taken = []

@@ -6,7 +6,7 @@ const MESSAGES: Record<string, string> = {
   stale_ref: '요소가 바뀌었어요. 새 snapshot을 읽어 주세요.',
   element_ambiguous: '같은 이름의 요소가 여러 개예요. 어떤 요소인지 더 구체적으로 지정해 주세요.',
   element_unavailable: '잠기거나 조작할 수 없는 요소예요.',
-  element_disabled: '요소가 비활성 상태예요. 칸에 입력한 뒤라면 Tab을 누르고 다시 시도해 주세요.',
+  element_disabled: '요소가 비활성 상태예요. 칸에 입력한 뒤라면 제목 같은 글을 한 번 누르고 다시 시도해 주세요.',
   element_readonly: '읽기 전용 입력이에요. 수정할 수 있는 칸을 지정해 주세요.',
   element_not_visible: '요소가 화면에 보이지 않아요. 새 snapshot을 읽어 주세요.',
   element_obscured: '다른 요소가 가려서 조작할 수 없어요. 팝업을 닫거나 새 snapshot을 읽어 주세요.',
