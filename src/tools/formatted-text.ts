@@ -174,14 +174,16 @@ export async function changeText(editor: Editor, text: string, isAdded: boolean,
     const whole = isFormatted ? undefined : asWhole(reading, wanted, !!found.refusal)
     if (whole !== undefined) return whole
     if (found.refusal) await editor.call(REFUSE, found.refusal)
-    for (let left = found.changes.length; left--; ) {
-      const change = findChanges(reading, wanted).changes[left]
+    let { changes } = found
+    for (let left = changes.length; left--; ) {
+      const change = changes[left]
       if (!change) continue
       await makeChange(editor, change, reading.lines)
       const { shown } = reading
       reading = await read()
       if (reading.shown === shown)
         await editor.call(REFUSE, '편집기가 새 글을 받지 않았어요. 더 짧게 쓰거나 화면을 다시 읽어 보세요.')
+      if (left) changes = findChanges(reading, wanted).changes
     }
     isHalf = found.isHalf
   }
