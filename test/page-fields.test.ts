@@ -197,9 +197,9 @@ const CASES: Record<string, Case> = {
   'a line in a chat whose editor sends the message at a new paragraph': {
     page: `<div class="ck" contenteditable role="textbox" aria-label="답장" oninput="saved = innerHTML"
       onbeforeinput="if (event.inputType === 'insertParagraph') innerHTML = ''"
-      onpaste="event.preventDefault(); document.execCommand('insertHTML', false, event.clipboardData.getData('text/html'))"><p>주문</p><p><br></p><p>10일 마감</p></div>`,
+      onpaste="event.preventDefault(); saved = innerHTML += event.clipboardData.getData('text/plain').replace(/\\n\\n(.*)/, '<p>$1</p>')"><p>주문</p><p><br></p><p>10일 마감</p></div>`,
     use: ({ fill }) => fill('답장', '주문\n\n\n\n\n10일 마감\n\n연장 없음'),
-    saved: '<p>주문</p><p></p><p>10일 마감</p><p>연장 없음</p>',
+    saved: '<p>주문</p><p><br></p><p>10일 마감</p><p>연장 없음</p>',
   },
   'several places in a text of mere paragraphs': {
     page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML"><p>[필독]</p><p>매장 안내</p><p><br></p><p>주소: 서울<br>전화: 02</p><p><br></p><p>주차 2대</p><p>할인</p><p>끝</p></div>`,

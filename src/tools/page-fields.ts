@@ -245,7 +245,7 @@ export async function fillField(
     return readBack('')
   }
   const isTypedOn = !clear && hasFocus && !text.includes('\n')
-  if (text && !isTypedOn && (isFormatted || (isEditor && text.includes('\n')))) {
+  if (/\S/.test(text) && !isTypedOn && (isFormatted || (isEditor && text.includes('\n')))) {
     const whole = await changeText(field, text, !clear, isFormatted)
     if (whole === undefined) return readBack()
     text = whole
@@ -258,8 +258,8 @@ export async function fillField(
     // In an empty field it would remove the last of the choices in front of it. One in a table may stand for a full cell.
     if (clear && (before !== '' || isCell)) await press(keyEvents('Backspace'))
   } else if (before === undefined && !hasOneLine && text.includes('\n')) {
-    const isPasted = await call<boolean>(PASTE, text, true)
-    if (!isPasted && text.includes('\v')) await typeLines(field, text)
+    const isPasted = /\S/.test(text) && (await call<boolean>(PASTE, text, clear))
+    if (!isPasted && (!clear || text.includes('\v'))) await typeLines(field, text)
     else if (!isPasted) await send('Input.insertText', { text })
   } else {
     // A line break alone would submit the field's form.

@@ -314,5 +314,5 @@ export function asWhole({ shown, parts }: Reading, wanted: string, isNeeded: boo
       return '\n'.repeat(count > breaks ? 1 + Math.max(1, Math.round((count - breaks) / (breaks + 1))) : 1)
     })
   const blanksIn = (text: string) => linesOf(text.trim()).split('\n\n').length
-  return isNeeded || !shown.trim() || blanksIn(shown) !== blanksIn(wanted) ? linesOf(wanted) : undefined
+  return isNeeded || !breaks || blanksIn(shown) !== blanksIn(wanted) ? linesOf(wanted) : undefined
 }
