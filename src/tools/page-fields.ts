@@ -147,6 +147,7 @@ const READ_BACK = `async function (isTyped, isCode) {
   const shown = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(this), 'value')?.get.call(this)
   const isMoved = shown === '' || !hasFocus(this)
   const typed = this.value
+  let told
   // Of a date, only the calendar closes.
   const stays = this.closest('[role=combobox]:not([aria-haspopup=dialog]), [aria-haspopup=listbox]:not([role]), ' +
     '.ui-autocomplete-input, [role=grid], [role=treegrid]')
@@ -161,10 +162,11 @@ const READ_BACK = `async function (isTyped, isCode) {
   if (isLeft) this.blur()
   else if (mayBeLeft) {
     // Pages enable a button, or ask the next question, at a change. The browser reports it only as the field is left: not
-    // once more, unless one types on.
+    // once more, unless one types on, or a press or key has put another value in its place.
     const root = this.getRootNode()
-    const skip = (event) => event.isTrusted && event.target === this && this.value === typed && event.stopImmediatePropagation()
+    const skip = (event) => event.isTrusted && event.target === this && this.value === (told ?? this.value) && event.stopImmediatePropagation()
     root.addEventListener('change', skip, true)
+    for (const type of ['pointerdown', 'keydown']) addEventListener(type, () => { told ??= this.value }, { capture: true, once: true })
     for (const type of ['input', 'blur']) this.addEventListener(type, () => root.removeEventListener('change', skip, true), { once: true })
     this.dispatchEvent(new Event('change', { bubbles: true, composed: true }))
   }

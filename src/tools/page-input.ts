@@ -85,16 +85,18 @@ export async function pressMouse(
 }
 
 /**
- * Leaves the field that was filled in last, where no press does: many pages save it only then, others a moment after the
- * typing. The page's answer is not awaited, since one that hangs must be left as well.
+ * Leaves the field that was used last, where no press does: many pages save it only then, others a moment after the typing.
+ * The page's answer is not awaited, since one that hangs must be left as well. At a turn's end, a field in which a person has
+ * gone on stays as it is, and an open list, from which she may have to choose.
  */
-export async function leaveField(page: TypedPage) {
-  if (!page.field || page.field.isLeft || page.webContents.isDestroyed()) return
-  page.field.isLeft = true
-  page.saved = pause(SAVE_MS)
+export async function leaveField(page: TypedPage, isTurnEnd = false) {
+  const { field } = page
+  page.field = undefined
+  if ((isTurnEnd ? !field || field.isLeft : !page.saved) || page.webContents.isDestroyed()) return
+  if (field?.isLeft === false) page.saved = pause(SAVE_MS)
   // Of the main document: this leaves fields in frames and in web components, too.
-  // A list that is open stays: the user may have to choose from it.
-  const expression = "document.activeElement?.ariaExpanded === 'true' || document.activeElement?.blur()"
+  const unlessOpen = isTurnEnd ? "document.activeElement?.ariaExpanded === 'true' || " : ''
+  const expression = `${unlessOpen}document.activeElement?.blur()`
   page.webContents.debugger.sendCommand('Runtime.evaluate', { expression }).catch(() => {})
   await pause(HOLD_MS)
 }

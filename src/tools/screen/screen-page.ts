@@ -129,7 +129,7 @@ export function createScreenPage(view: ShellWebContents) {
     async release() {
       if (!hasDomains) return
       hasDomains = false
-      await leaveField(this)
+      await leaveField(this, true)
       // Not awaited: the page may ask something as its field is left, and answers only after the user has.
       void send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(() => {})
       void send('Accessibility.disable').catch(() => {})

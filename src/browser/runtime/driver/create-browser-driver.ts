@@ -75,7 +75,7 @@ export const createBrowserDriver: CreateBrowserDriver = (
       }),
     ...page.person,
     rest() {
-      void leaveField(page)
+      void leaveField(page, true)
       stopRendering(page)
     },
     untilSaved,

@@ -74,7 +74,8 @@ export const ACTION_STATE = `function () {
   const isUnseen = /^(checkbox|radio)$/.test(this.type) && (width <= 1 || style.opacity === '0')
   const drawn = isUnseen && !this.labels?.length && this.nextElementSibling
   // A switch may be drawn over its checkbox: in the label of both, or right after one that nobody sees. A link is none.
-  let owner = isUnseen && hit?.closest('a[href], button') ? null : hit
+  const link = isUnseen && hit?.closest('a[href], button')
+  let owner = link && !link.contains(this) ? null : hit
   while (owner && owner !== this && owner !== drawn && owner.control !== this) owner = parentOf(owner)
   const state = {
     // Editors of code take the keys in a text area that nobody sees.
