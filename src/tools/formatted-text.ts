@@ -17,8 +17,9 @@ const PARTS = `
   const isSeen = (text) => /[^\\s\\u200b\\u2060]/.test(text)
   const PICTURES = 'img[src], video, iframe, hr'
   const LINES = 'p, div, li, td, th, h1, h2, h3, h4, h5, h6'
-  /** For a chosen picture, some editors hold a text outside the window, and in an empty text a hint that can't be pressed. */
-  const isAside = (element) => element.getBoundingClientRect().right < -999 || getComputedStyle(element).pointerEvents === 'none'
+  /** For a chosen picture, some editors hold a text outside the window, and as their only text a hint that can't be pressed. */
+  const isAside = (element) => element.getBoundingClientRect().right < -999 ||
+    (getComputedStyle(element).pointerEvents === 'none' && element.innerText?.trim() === this.innerText.trim())
   /** Texts, pictures and empty lines. In a picture or a mention, which is \`fixed\`, nothing can be typed. */
   const partsOf = (editor) => {
     const parts = []
@@ -136,7 +137,7 @@ export async function typeText({ call, send }: Editor, text: string) {
     await send('Input.dispatchKeyEvent', { type: 'keyUp' })
     const before = shown
     shown = await call<string>(SHOWN)
-    if (shown === before && !shown.includes(part)) return
+    if (shown === before && shown.trim() && !shown.includes(part)) return
   }
 }
 
@@ -168,7 +169,9 @@ async function makeChange(editor: Editor, { from, to, words, leavesLine }: Chang
 export async function changeText(editor: Editor, text: string, isAdded: boolean, isFormatted: boolean) {
   const read = () => editor.call<Reading & { hint: string; lines: Lines }>(READ)
   let reading = await read()
-  const wanted = (isAdded ? reading.shown.trimEnd() : '') + text.replace(reading.hint, '')
+  // Added words follow the last ones, or begin in an empty line behind those.
+  const gap = text[0] === '\n' || reading.parts.at(-1)?.text !== '' ? '' : '\n'
+  const wanted = (isAdded ? reading.shown.trimEnd() + gap : '') + text.replace(reading.hint, '')
   for (let looks = 0, isHalf = true; isHalf && looks < 3; looks++) {
     const found = findChanges(reading, wanted)
     const whole = isFormatted ? undefined : asWhole(reading, wanted, !!found.refusal)
@@ -189,13 +192,3 @@ export async function changeText(editor: Editor, text: string, isAdded: boolean,
   }
   return undefined
 }
-
-/** A look shows only the beginning of a long text, unless its field has the focus. Written back, it would cost the rest. */
-export const CHECK_REST = `function (text) {
-  const [full, copy] = [this.value ?? this.innerText, text].map((text) => text.replace(/\\s/g, ''))
-  const end = copy.slice(-21, -1)
-  if (end.length < 20 || !full.includes(end) || full.includes(end + '…')) return
-  this.focus({ preventScroll: true })
-  const message = '“…” 뒤의 글이 빠졌어요. 화면을 다시 읽으면 글이 전부 나와요. 그 글을 고쳐 쓰세요. 모두 새로 쓸 때만 먼저 빈 글로 비우세요.'
-  return { error: 'invalid_value', message }
-}`

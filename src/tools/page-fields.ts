@@ -1,4 +1,4 @@
-import { CHECK_REST, changeText, IS_FORMATTED, PASTE, SELECT_TEXT, typeLines, typeText } from './formatted-text.js'
+import { changeText, IS_FORMATTED, PASTE, SELECT_TEXT, typeLines, typeText } from './formatted-text.js'
 import { keyEvents, SELECT_ALL, signEvents } from './keys.js'
 import { NEXT_TASK_SCRIPT, TURN_SCRIPT } from './next-task.js'
 import {
@@ -180,6 +180,16 @@ const READ_BACK = `async function (isTyped, isCode) {
 export const REFOCUS = `function () {
   const { activeElement, body } = this.ownerDocument
   if (activeElement === body || activeElement?.contains(this)) this.focus({ preventScroll: true })
+}`
+
+/** A look shows only the beginning of a long text, unless its field has the focus. Written back, it would cost the rest. */
+const CHECK_REST = `function (text) {
+  const [full, copy] = [this.value ?? this.innerText, text].map((text) => text.replace(/\\s/g, ''))
+  const end = copy.slice(-21, -1)
+  if (end.length < 20 || !full.includes(end) || full.includes(end + '…')) return
+  this.focus({ preventScroll: true })
+  const message = '“…” 뒤의 글이 빠졌어요. 화면을 다시 읽으면 글이 전부 나와요. 그 글을 고쳐 쓰세요. 모두 새로 쓸 때만 먼저 빈 글로 비우세요.'
+  return { error: 'invalid_value', message }
 }`
 
 /** Some editors hold an empty line open with a character that isn't seen. */

@@ -207,12 +207,12 @@ function addLines({ parts, endsLists }: Reading, words: string, gaps: string[], 
   const isBetter =
     !empty.length && lower && isOpen(lowerBoxes) && upper?.path.some(isFormat) && !lower.path.some(isFormat)
   if (above && isOpen(upperBoxes) && !isBehindPicture && !isBetter) {
-    const isInParagraph = lower && blockOf(upper!) === blockOf(lower) && before + after < 3
+    const isInParagraph = lower && kindOf(upper!) === 'p' && blockOf(upper!) === blockOf(lower) && before + after < 3
     return change(behind(above), `\n${words}`.replaceAll('\n', isInParagraph ? '\v' : '\n'))
   }
   if (empty.length) return change({ part: empty[0]!.at, at: 0 }, words)
   if (below && isOpen(lowerBoxes)) return change(below, `${words}\n`)
-  const picture = between.findLast(({ part }) => isPicture(part) && /^p\d/.test(part.path.at(-2) ?? ''))
+  const picture = between.findLast(({ part }) => isPicture(part) && !/^figure\d/.test(part.path.at(-2) ?? ''))
   if (isBehindPicture && picture) return change({ part: picture.at, at: 1 }, `\n${words}`)
   const isListEnd = endsLists && !isBehindPicture && /^[uo]l\d+ li\d+$/.test(upperBoxes.join(' '))
   return above && isListEnd ? change(behind(above), `\n\n${words}`) : undefined
@@ -220,10 +220,8 @@ function addLines({ parts, endsLists }: Reading, words: string, gaps: string[], 
 
 /** Between two lines, there may be several line breaks. A tab parts the cells of a table. */
 function linesOf(text: string) {
-  const pieces = text
-    .replace(/[\u200b\u2060\ufeff]/g, '')
-    .trim()
-    .split(/(\s*[\n\t]\s*)/)
+  const seen = text.replace(/[\u200b\u2060\ufeff]/g, '').trim()
+  const pieces = seen.split(/(\s*[\n\t]\s*)/)
   const lines = pieces.filter((_, at) => at % 2 === 0).map((line) => line.replace(/\s+/g, ' '))
   /** The breaks before each line, and behind the last one. */
   return { lines: lines[0] ? lines : [], gaps: ['', ...pieces.filter((_, at) => at % 2), ''] }
