@@ -54,6 +54,7 @@ it.each([
   ["printf '20%% 할인: %s\\n' '/sale?page=1' >> notes.md", false],
   ["printf -v 'a[$(touch x)]' x", true],
   ["printf %d 'HOME[$(touch x)]'", true],
+  ["printf '\\x25d' 'HOME[$(touch x)]'", true],
   ["printf '%-*s' 'HOME[`touch x`]' x", true],
   ['printf *', true],
   ['cp notes.md =node', true],

@@ -59,8 +59,8 @@ const PRINTERS: Record<string, RegExp | null> = {
 }
 /** The scripts that only print: others could write files and run commands. */
 const PRINTING: Record<string, RegExp> = { awk: /^\{ *print[ $\d,]*\}$/, sed: /^\d+(,\d+)?p$/ }
-/** `printf -v` sets a variable, and for a number zsh calculates. Both can run commands. */
-const PLAIN_FORMAT = /^(?!-v)([^%]|%[-\d.]*[bs%])*$/
+/** `printf -v` sets a variable, and for a number, also behind `\x25`, zsh calculates. Both can run commands. */
+const PLAIN_FORMAT = /^(?!-v)([^%\\]|\\[\\nrt]|%[-\d.]*[bs%])*$/
 /** They also write, but only where their words say. */
 const WRITERS = ['>', 'cp', 'mkdir', 'mv', 'tee', 'touch', 'uniq']
 /**
