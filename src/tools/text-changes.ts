@@ -207,7 +207,8 @@ function addLines({ parts, endsLists }: Reading, words: string, gaps: string[], 
   const isBetter =
     !empty.length && lower && isOpen(lowerBoxes) && upper?.path.some(isFormat) && !lower.path.some(isFormat)
   if (above && isOpen(upperBoxes) && !isBehindPicture && !isBetter) {
-    const isInParagraph = lower && kindOf(upper!) === 'p' && blockOf(upper!) === blockOf(lower) && before + after < 3
+    const isInParagraph =
+      lower && /^[ph]$/.test(kindOf(upper!) ?? '') && blockOf(upper!) === blockOf(lower) && before + after < 3
     return change(behind(above), `\n${words}`.replaceAll('\n', isInParagraph ? '\v' : '\n'))
   }
   if (empty.length) return change({ part: empty[0]!.at, at: 0 }, words)
