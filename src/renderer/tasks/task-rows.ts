@@ -69,14 +69,6 @@ export function drawTask(row: TaskRow): HTMLElement {
   if (row.hasUnseenResult) open.append(bellMark('확인하지 않은 결과가 있어요'))
   element.append(open)
 
-  if (row.expanded !== null) {
-    const expand = el('button', 'expand')
-    expand.dataset.focus = `expand ${row.id}`
-    expand.ariaExpanded = String(row.expanded)
-    label(expand, `${row.title}의 하위 항목 ${row.expanded ? '접기' : '펼치기'}`)
-    expand.append(icon(row.expanded ? 'chevron-down' : 'chevron-right'))
-    element.append(expand)
-  }
   const more = el('button', 'more')
   more.dataset.focus = `more ${row.id}`
   more.title = '작업 메뉴'
@@ -85,6 +77,14 @@ export function drawTask(row: TaskRow): HTMLElement {
   more.ariaExpanded = 'false'
   more.append(icon('more'))
   element.append(more)
+  if (row.expanded !== null) {
+    const expand = el('button', 'expand')
+    expand.dataset.focus = `expand ${row.id}`
+    expand.ariaExpanded = String(row.expanded)
+    label(expand, `${row.title}의 하위 항목 ${row.expanded ? '접기' : '펼치기'}`)
+    expand.append(icon(row.expanded ? 'chevron-down' : 'chevron-right'))
+    element.append(expand)
+  }
   return element
 }
 

@@ -153,7 +153,10 @@ test('shows what each task does, and keeps what has not changed', async () => {
   expect(await page.locator('.title').allInnerTexts()).toEqual(['상품 상세', '<b>검토</b>', '새 이름'])
   expect(await handle?.evaluate((element) => element === element.ownerDocument.activeElement)).toBe(true)
 
-  await page.getByRole('button', { name: '상품 상세의 하위 항목 접기' }).click()
+  // The menu button appears as the pointer arrives, and must not push the chevron away.
+  await row.blur()
+  const chevron = await page.getByRole('button', { name: '상품 상세의 하위 항목 접기' }).boundingBox()
+  await page.mouse.click(chevron!.x + 11, chevron!.y + 11)
   expect(await page.locator('.title').allInnerTexts()).toEqual(['상품 상세'])
   await page.reload()
   await page.getByRole('button', { name: '상품 상세의 하위 항목 펼치기' }).waitFor()
