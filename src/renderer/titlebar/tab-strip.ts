@@ -51,7 +51,7 @@ export function createTabStrip(strip: HTMLElement, actions: TabActions) {
     button.lastChild!.nodeValue = `${tab.sleeping ? '☾ ' : ''}${tab.title || '불러오는 중'}`
     button.ariaSelected = String(selected)
     button.tabIndex = selected ? 0 : -1
-    button.title = `${tab.sleeping ? '잠든 탭이에요. 누르면 다시 열어요.\n' : ''}${tab.url || tab.title}`
+    button.title = [tab.sleeping && '잠든 탭이에요. 누르면 다시 열어요.', tab.title, tab.url].filter(Boolean).join('\n')
     button.ariaLabel = tab.sleeping ? `${tab.title || '업무 탭'} (잠든 탭)` : null
     if (close) label(close, `${tab.title || '업무 탭'} 닫기`)
     return group
@@ -61,11 +61,14 @@ export function createTabStrip(strip: HTMLElement, actions: TabActions) {
   // The strip has no scroll bar, and an ordinary mouse wheel only turns up and down.
   strip.addEventListener('wheel', ({ deltaX, deltaY }) => deltaX === 0 && strip.scrollBy(deltaY, 0), { passive: true })
 
-  const showSelected = () => strip.querySelector('.selected')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  new ResizeObserver(showSelected).observe(strip)
+  const selectedTab = () => strip.querySelector('.selected')
+  const showSelected = () => selectedTab()?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  // The agent's button grows while it works: the tab under the pointer must not move away.
+  new ResizeObserver(() => strip.matches(':hover') || showSelected()).observe(strip)
 
   return {
     draw({ tabs: workTabs, activeTabId }: Pick<BrowserPanelState, 'tabs' | 'activeTabId'>) {
+      const previous = selectedTab()
       arrange(strip, [list, ...[WRENFIELD_TAB, ...workTabs].map((tab) => drawTab(tab, tab.tabId === activeTabId))])
       drawing.finish()
       list.setAttribute(
@@ -74,7 +77,7 @@ export function createTabStrip(strip: HTMLElement, actions: TabActions) {
           .map(({ id }) => id)
           .join(' '),
       )
-      showSelected()
+      if (selectedTab() !== previous) showSelected()
     },
   }
 }

@@ -84,19 +84,25 @@ test('tabs keep focus and place when they are drawn again, and move by keyboard'
   expect(await scrolled()).toBe(place)
   await page.setViewportSize({ width: 700, height: 40 })
   await expect.poll(scrolled).toBeGreaterThan(place)
+  expect((await page.locator('.space').boundingBox())?.width).toBe(40)
   await page.locator('#tabs').hover()
   await page.mouse.wheel(0, -2_000)
   await expect.poll(scrolled).toBe(0)
+  await show('t11')
+  expect(await scrolled()).toBe(0)
   expect(await last.evaluate((button) => [button === document.activeElement, button.tabIndex])).toEqual([true, 0])
   await page.keyboard.press('ArrowRight')
   expect(await called('agent.browserAction')).toEqual(['agent.browserAction', { type: 'select', tabId: 'wrenfield' }])
 
-  // The title changes in the middle of a click.
+  // Titles change in the middle of a click.
+  await page.setViewportSize({ width: 1200, height: 40 })
+  tabs.length = 3
+  await show('t1')
   await page.getByRole('tab', { name: '주문 2' }).hover()
   await page.mouse.down()
+  tabs[0] = tab('t0', '카페24 관리자 - 주문 관리')
   tabs[2] = tab('t2', '주문 둘')
-  await show('t11')
-  await page.getByRole('tab', { name: '주문 둘' }).hover()
+  await show('t1')
   await page.mouse.up()
   expect(await called('agent.browserAction')).toEqual(['agent.browserAction', { type: 'select', tabId: 't2' }])
 

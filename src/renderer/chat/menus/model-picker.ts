@@ -63,7 +63,7 @@ export function createModelPicker(
       words.append(row.text)
     } else {
       words.append(el('span', 'name', row.name), ...(row.details ? [el('small', null, row.details)] : []))
-      button.title = row.details
+      button.title = `${row.name}\n${row.details}`.trim()
       const mark = el('span', 'mark')
       if (row.isChosen) {
         button.ariaCurrent = 'true'

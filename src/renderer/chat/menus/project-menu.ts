@@ -22,7 +22,7 @@ function folderWords({ name, path, missing }: ProjectView): Omit<FolderRow, 'isC
     return { name, details: '분류 · 마케팅 작업공간으로 열어요', title: '분류 폴더 · 마케팅 작업공간으로 열어요' }
   }
   return missing
-    ? { name, details: `찾지 못함 · ${path}`, title: '폴더를 찾지 못했어요' }
+    ? { name, details: `${path} · 찾지 못함`, title: '폴더를 찾지 못했어요' }
     : { name, details: path, title: path }
 }
 
