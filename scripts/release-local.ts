@@ -98,7 +98,7 @@ const upload = ({ run, settings }: Release, path: string, name: string, generati
 
 function readArguments(values: string[], env: NodeJS.ProcessEnv): Pick<Release, 'version' | 'mode'> {
   const [version, option] = values
-  const usage = `사용법은 scripts/release-local <버전> [--no-upload] 입니다. 정본 편집: ${HISTORY}`
+  const usage = `사용법은 npm run release -- <버전> [--no-upload] 입니다. 정본 편집: ${HISTORY}`
   ensure(version && values.length <= 2, usage)
   const resume = env.WRENFIELD_RELEASE_RESUME || '0'
   ensure(resume === '0' || resume === '1', 'WRENFIELD_RELEASE_RESUME은 0 또는 1이어야 합니다.')

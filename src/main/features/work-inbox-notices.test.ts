@@ -6,7 +6,7 @@ import { runInNewContext } from 'node:vm'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createWorkInboxNotices } from './work-inbox-notices.js'
 
-test('a clicked notice opens its page; with two shops it names its own; none appears during onboarding', async () => {
+test('a clicked notice opens its page; with two shops it names its own', async () => {
   const userDataDir = mkdtempSync(join(tmpdir(), 'work-inbox-'))
   onTestFinished(() => rmSync(userDataDir, { recursive: true }))
   const events: string[] = []
@@ -22,10 +22,9 @@ test('a clicked notice opens its page; with two shops it names its own; none app
     }
   }
   const window = { isDestroyed: () => false, isMinimized: () => false, show() {}, focus() {} }
-  let isCompleted = false
   const services = {
     ...{ shell: { Notification }, window, userDataDir, config: { wrenfieldUrl: 'https://shop.example' } },
-    ...{ uiState: { workInboxNotify: () => true }, onboarding: { isCompleted: () => isCompleted } },
+    uiState: { workInboxNotify: () => true },
   }
   const notices = createWorkInboxNotices(services as never, (text) => void events.push(text))
   const signal = { id: 1, priority: 90, title: '문의', linkUrl: '/messages', createdAt: new Date().toISOString() }
@@ -34,10 +33,6 @@ test('a clicked notice opens its page; with two shops it names its own; none app
   const shop = { tenantId: 's', name: '새봄결', request, open: (url: string) => isOpen && events.push(url) > 0 }
   const begin = (opened = shop) => onTestFinished(notices.begin(opened as never).end as () => void)
 
-  begin()
-  await new Promise(setImmediate)
-  expect(request).not.toHaveBeenCalled()
-  isCompleted = true
   begin()
   await expect.poll(() => shown.length).toBe(1)
   // Windows moves it to its notification centre, where it can still be clicked.

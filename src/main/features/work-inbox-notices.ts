@@ -19,8 +19,7 @@ export function createWorkInboxNotices(
     config,
     userDataDir,
     uiState,
-    onboarding,
-  }: Pick<Services, 'shell' | 'window' | 'config' | 'userDataDir' | 'uiState' | 'onboarding'>,
+  }: Pick<Services, 'shell' | 'window' | 'config' | 'userDataDir' | 'uiState'>,
   /** Shows a line in the chat on screen. */
   noticeInChat: (text: string) => void,
 ) {
@@ -32,7 +31,7 @@ export function createWorkInboxNotices(
   const clickable = new Set<ShellNotification>()
   const openShops = new Set<MemberShop>()
   const hasManyShops = () => new Set([...openShops].map(({ tenantId }) => tenantId)).size > 1
-  const isWanted = () => uiState.workInboxNotify() && onboarding.isCompleted() && !window.isDestroyed()
+  const isWanted = () => uiState.workInboxNotify() && !window.isDestroyed()
 
   function readState() {
     const file = readJsonFile(stateFile)
