@@ -53,7 +53,7 @@ export function changeFile<Value>(
   next: () => FileChange<Value> | null,
   { temporary = `${path}.tmp`, flush = true }: WriteOptions = {},
 ): Value | null {
-  mkdirSync(dirname(path), { recursive: true })
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   for (;;) {
     const file = claim(temporary)
     const { ino } = fstatSync(file)

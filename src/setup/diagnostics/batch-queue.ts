@@ -69,7 +69,7 @@ export function createBatchQueue(folder: string) {
     writeFileAtomically(pathOf(batch), gzipSync([...textOf(batch)].join('')), { flush: false })
 
   async function writeLarge(batch: DiagnosticBatch) {
-    mkdirSync(folder, { recursive: true })
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
     for (const piece of await split(batch, DEFAULT_MAX_BATCH_BYTES)) {
       const temporary = `${pathOf(piece)}.tmp`
       await pipeline(textOf(piece), createGzip(), createWriteStream(temporary, { mode: 0o600 }))

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { gunzipSync } from 'node:zlib'
@@ -168,7 +168,7 @@ test('a batch that is written during an upload follows at once', async () => {
 })
 
 test("a batch goes with the login of its conversation's member", async () => {
-  const { diagnostics, environment, queued } = setUp()
+  const { diagnostics, environment, queued, path } = setUp()
   const logins: unknown[] = []
   environment.cookies = { a: 'session=a', out: '' }
   environment.status = ({ conversation_id }, cookie) => {
@@ -186,6 +186,13 @@ test("a batch goes with the login of its conversation's member", async () => {
     ['b', 'session=1'],
   ])
   expect(queued()).toHaveLength(21)
+
+  // The rest of the queue isn't read once the login on screen is refused.
+  environment.status = () => 401
+  await diagnostics.endTurn(diagnostics.beginTurn({ conversationId: 'b' })!)
+  writeFileSync(path('queue', 'z.json.gz'), 'rubbish')
+  await diagnostics.uploadPending()
+  expect(readdirSync(path('queue'))).toContain('z.json.gz')
 })
 
 test('the app starts and works without a folder for its records', async () => {
@@ -200,6 +207,14 @@ test('the app starts and works without a folder for its records', async () => {
   rmSync(path())
   mkdirSync(path('state.json'), { recursive: true })
   expect(open().supportCode).toMatch(/^WF-/)
+})
+
+test.skipIf(process.platform === 'win32')('no other user of the computer can open the folders', async () => {
+  const { open, path } = setUp()
+  rmSync(path(), { recursive: true })
+  const diagnostics = open()
+  await diagnostics.endTurn(diagnostics.beginTurn({})!)
+  for (const folder of ['.', 'queue', 'turns']) expect(statSync(path(folder)).mode & 0o777).toBe(0o700)
 })
 
 test("a damaged batch stops no other, and the server's last word on transcripts holds while it is away", async () => {

@@ -103,16 +103,17 @@ export function createUploader(folder: string, options: UploadOptions) {
     const uploaded: string[] = []
     const { enabled, includeTranscript } = await config()
     if (enabled === false) return { uploaded, skipped: 'disabled' }
-    const isSignedIn = Boolean(await getCookie(null))
+    const login = await getCookie(null)
     const all = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith(BATCH_SUFFIX)).sort()
-    const names = [...all.filter(isUrgent), ...(isSignedIn ? all.filter((name) => !isUrgent(name)) : [])]
+    const names = [...all.filter(isUrgent), ...(login ? all.filter((name) => !isUrgent(name)) : [])]
     if (names.length === 0) return { uploaded, skipped: all.length > 0 ? 'no-session' : 'empty' }
 
     /** The logins that the server no longer accepts. */
     const rejected = new Set<string>()
     let tried = 0
     for (const name of names) {
-      if (tried === limit) break
+      // Few conversations have another login than the one on screen.
+      if (tried === limit || (rejected.has(login) && !isUrgent(name))) break
       const batch = await readBatch(name, includeTranscript !== false)
       if (!batch) continue
       const { body, conversationId } = batch
