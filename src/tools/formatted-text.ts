@@ -49,14 +49,14 @@ const READ = `async function () {
   }
   const pathOf = (element) => (element === this ? [] : [...pathOf(element.parentElement), nameOf(element)])
   // A chat of the first two would take a typed paragraph for Enter, and send the message. Draft.js would lose one.
-  const lines = this.matches('.ck, .ProseMirror') ? 'pasted' : this.querySelector('[data-contents]') ? 'soft' : 'typed'
+  const isPasted = this.matches('.ck, .ProseMirror, :has([data-contents])')
   const hint = [...this.querySelectorAll('*')].find((part) => isSeen(part.innerText ?? '') && isAside(part))?.innerText.trim() ?? ''
   return {
     shown: this.innerText.replace(hint, ''),
     hint,
     parts: partsOf(this).map(({ element, text }) => ({ text, path: pathOf(element) })),
-    lines,
-    endsLists: lines === 'typed' && !this.querySelector('li [contenteditable=false]'),
+    isPasted,
+    endsLists: !isPasted && !this.querySelector('li [contenteditable=false], li[data-slate-node]'),
   }
 }`
 
@@ -93,23 +93,25 @@ const SELECT_PLACE = `async function (from, to) {
 }`
 
 /**
- * As a person pastes a text. Yields whether the page has taken it. `isWhole` is for the whole text of an editor: most make a
- * paragraph of each line only with markup, and some take a text without it later, when it would be there twice.
+ * As a person pastes a text: in a list, as entries. Yields whether the page has taken it. Most editors make a paragraph of
+ * each line only with markup, and some take a text without it later, when it would be there twice.
  */
-export const PASTE = `function (text, isWhole) {
+export const PASTE = `function (text, hasMarkup) {
   const paste = (html) => {
     const clipboardData = new DataTransfer()
     clipboardData.setData('text/plain', text.replaceAll('\\v', '\\n'))
     if (html) clipboardData.setData('text/html', html)
     return !this.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true }))
   }
-  const paragraphs = text.split('\\n').map((line) => {
-    const paragraph = document.createElement('p')
-    paragraph.innerText = line.replaceAll('\\v', '\\n')
-    return paragraph.outerHTML
-  })
+  const { anchorNode } = this.ownerDocument.getSelection()
+  const list = this.contains(anchorNode) && anchorNode.parentElement.closest('ul, ol')?.cloneNode()
+  const markup = list || document.createElement('div')
+  for (const line of text.split('\\n')) {
+    markup.append(document.createElement(list ? 'li' : 'p'))
+    markup.lastChild.innerText = line.replaceAll('\\v', '\\n')
+  }
   // As browsers copy it: some editors take mere paragraphs for plain text.
-  return (isWhole && paste('<meta charset="utf-8">' + paragraphs.join(''))) || paste()
+  return (hasMarkup && paste('<meta charset="utf-8">' + (list ? markup.outerHTML : markup.innerHTML))) || paste()
 }`
 
 const SHOWN = `async function () {
@@ -120,8 +122,6 @@ const SHOWN = `async function () {
 const REFUSE = `function (message) { return { error: 'invalid_value', message } }`
 
 type Editor = Pick<UsedField, 'call' | 'send'>
-/** How a new line begins in an editor. */
-type Lines = 'typed' | 'pasted' | 'soft'
 
 /**
  * Types as an input method does: without a key before it, a text couldn't be undone. Editors that make another sign or a
@@ -151,44 +151,40 @@ export async function typeLines(editor: Editor, text: string) {
   }
 }
 
-async function makeChange(editor: Editor, { from, to, words, leavesLine }: Change, lines: Lines) {
+async function makeChange(editor: Editor, { from, to, words, takesNext }: Change, isPasted: boolean) {
   await editor.call(SELECT_PLACE, from, to)
-  if (lines === 'pasted' && words.includes('\n')) await editor.call(PASTE, words.replaceAll('\n', '\n\n'))
-  else if (words) await typeLines(editor, lines === 'soft' ? words.replaceAll('\n', '\v') : words)
-  else {
-    for (const event of [...keyEvents('Backspace'), ...(leavesLine ? DELETE : [])]) {
-      await editor.send('Input.dispatchKeyEvent', event)
-    }
-  }
+  if (isPasted && words.includes('\n')) await editor.call(PASTE, words, true)
+  else if (words) await typeLines(editor, words)
+  const keys = [...(words ? [] : keyEvents('Backspace')), ...(takesNext ? DELETE : [])]
+  for (const event of keys) await editor.send('Input.dispatchKeyEvent', event)
 }
 
 /**
- * Types over what differs, so that all else stays. Each change is found in a reading of its own, the last one first: an editor
- * may make other signs of what was typed behind the next one. Yields a plain text that is better written anew as a whole.
+ * Types over what differs, so that all else stays, from the last place to the first. Yields a plain text that is better
+ * written anew as a whole.
  */
 export async function changeText(editor: Editor, text: string, isAdded: boolean, isFormatted: boolean) {
-  const read = () => editor.call<Reading & { hint: string; lines: Lines }>(READ)
+  const read = () => editor.call<Reading & { hint: string; isPasted: boolean }>(READ)
   let reading = await read()
   // Added words follow the last ones, or begin in an empty line behind those.
   const gap = text[0] === '\n' || reading.parts.at(-1)?.text !== '' ? '' : '\n'
   const wanted = (isAdded ? reading.shown.trimEnd() + gap : '') + text.replace(reading.hint, '')
-  for (let looks = 0, isHalf = true; isHalf && looks < 3; looks++) {
-    const found = findChanges(reading, wanted)
-    const whole = isFormatted ? undefined : asWhole(reading, wanted, !!found.refusal)
-    if (whole !== undefined) return whole
-    if (found.refusal) await editor.call(REFUSE, found.refusal)
-    let { changes } = found
-    for (let left = changes.length; left--; ) {
-      const change = changes[left]
-      if (!change) continue
-      await makeChange(editor, change, reading.lines)
-      const { shown } = reading
-      reading = await read()
-      if (reading.shown === shown)
-        await editor.call(REFUSE, '편집기가 새 글을 받지 않았어요. 더 짧게 쓰거나 화면을 다시 읽어 보세요.')
-      if (left) changes = findChanges(reading, wanted).changes
+  let { changes, refusal } = findChanges(reading, wanted)
+  const whole = isFormatted ? undefined : asWhole(reading, wanted, !!refusal)
+  if (whole !== undefined) return whole
+  if (refusal) await editor.call(REFUSE, refusal)
+  while (changes.length) {
+    await makeChange(editor, changes.pop()!, reading.isPasted)
+    const old = reading
+    reading = await read()
+    if (reading.shown === old.shown) {
+      await editor.call(REFUSE, '편집기가 새 글을 받지 않았어요. 더 짧게 쓰거나 화면을 다시 읽어 보세요.')
     }
-    isHalf = found.isHalf
+    // An editor may have joined the texts before the next place.
+    const [before, now] = [old, reading].map(
+      ({ parts }) => `${parts.slice(0, changes.at(-1)?.to.part).map(({ text }) => text)}`,
+    )
+    if (before !== now) changes = findChanges(reading, wanted).changes.slice(0, changes.length)
   }
   return undefined
 }

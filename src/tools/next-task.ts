@@ -22,7 +22,12 @@ const UNHIDE_DIALOGS = `
  * Resolves once the page has no other task left: many start a request only some tasks after an input. An idle callback
  * would wait for the next frame as well, which a hidden page seldom draws.
  */
-export const IDLE_SCRIPT = `scheduler.postTask(() => {${UNHIDE_DIALOGS}}, { priority: 'background' })`
+export const IDLE_SCRIPT = `new Promise((resolve) => {
+  const rest = () => {${UNHIDE_DIALOGS} resolve() }
+  // A page may have a scheduler of its own.
+  if (window.scheduler instanceof window.Scheduler) scheduler.postTask(rest, { priority: 'background' })
+  else requestIdleCallback(rest, { timeout: 100 })
+})`
 
 /** Resolves once the page has had its turn after an input: it may put back a text of its own. Some pages never rest. */
 export const TURN_SCRIPT = `Promise.race([${IDLE_SCRIPT}, new Promise((late) => { setTimeout(late, 500) })])`

@@ -257,7 +257,7 @@ export async function fillField(
     return readBack('')
   }
   const isTypedOn = !clear && hasFocus && !text.includes('\n')
-  if (/\S/.test(text) && !isTypedOn && (isFormatted || (isEditor && text.includes('\n')))) {
+  if (/\S/.test(text) && !isTypedOn && (isFormatted || (isEditor && (clear || text.includes('\n'))))) {
     const whole = await changeText(field, text, !clear, isFormatted)
     if (whole === undefined) return readBack()
     text = whole

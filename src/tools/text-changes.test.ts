@@ -73,7 +73,7 @@ test.each([
     '주문\n\n언제 와요?\n\n급해요\n\n네\n\n드림',
     `${ORDER}<p>네⏎드림</p>`,
   ],
-  ['one in an empty line', `${ORDER}<p></p>`, '주문\n\n언제 와요?\n\n급해요\n\n네', `${ORDER}<p>⏎네</p>`],
+  ['one in an empty line', `${ORDER}<p></p>`, '주문\n\n언제 와요?\n\n급해요\n\n네', `${ORDER}<p>네</p>`],
   ['one without a place', ORDER, '주문\n\n언제 와요?\n\n급해요\n\n네', /빈 줄을/],
   ['a word in a cell', SIZES, 'M (품절)\t95\nL\t\n\n끝', SIZES.replace('M', 'M (품절)')],
   ['an empty cell', SIZES, 'M\t95\nL\t100\n\n끝', SIZES.replace('<td></td>', '<td>100</td>')],
@@ -81,7 +81,7 @@ test.each([
   ['a row without its tabs', SIZES, 'M (품절) 95\nL\n\n끝', /탭/],
   ['a new row', SIZES, 'M\t95\nL\t\nS\t90\n\n끝', /탭|빈 줄을/],
   ['a bold line that moves', '<p>가</p><p><b>나나</b></p><p>다</p>', '나나\n\n가\n\n다', /서식/],
-  ['a picture between changed words', '<p>가나<img>다라</p>', '마', /사진/],
+  ['a picture between words that go', '<p>가나<img>다라</p>', '가라', /사진/],
   ['a wholly new text', '<p>첫 줄</p><p><b>둘째</b></p>', '새\n\n글', /한 곳씩/],
   ['blank lines alone', '<p>가</p><p><b>나</b></p>', '가\n\n\n\n\n나', /빈 줄/],
 ])('%s', (_name, html, wanted, expected) => {
@@ -89,9 +89,19 @@ test.each([
   else expect(change(html, wanted)).toMatch(expected)
 })
 
-test('new words for a whole link go between its old ones first', () => {
-  const link = '<p>교환은 <a>교환 신청</a>에서</p>'
-  const half = change(link, '교환은 고객센터에서')
-  expect(half).toBe('<p>교환은 <a>교고객센터환 신청</a>에서</p>')
-  expect(change(half, '교환은 고객센터에서')).toBe('<p>교환은 <a>고객센터</a>에서</p>')
+/** What is typed, from the last place to the first. */
+function steps(html: string, wanted: string) {
+  const { reading, offset } = open(html)
+  return findChanges(reading, wanted).changes.map(({ from, to, words, takesNext }) => [
+    html.slice(offset(from), offset(to)),
+    words,
+    ...(takesNext ? ['Delete'] : []),
+  ])
+}
+
+test('new words for a link go between its first and last letter, which then go', () => {
+  expect(steps('<p>교환은 <a>교환 신청</a>에서</p>', '교환은 고객센터에서')).toEqual([
+    ['교', ''],
+    ['환 신', '고객센터', 'Delete'],
+  ])
 })

@@ -27,8 +27,8 @@ export interface Change {
   to: Place
   /** A line break begins a paragraph, or as `\v` only a line. */
   words: string
-  /** An empty line is left, which goes with the break behind it. */
-  leavesLine?: boolean
+  /** Delete is pressed behind the words. */
+  takesNext?: boolean
 }
 
 interface Line {
@@ -38,9 +38,7 @@ interface Line {
 }
 
 const ONE_BY_ONE =
-  '사진과 서식이 남도록 한 줄 안에서 한 곳씩 나눠 바꾸세요. 사진까지 모두 지우고 새로 쓸 때만 먼저 빈 글로 비우세요.'
-const MANY_LINES = `바뀐 곳이 여러 줄이에요. ${ONE_BY_ONE}`
-const MIXED = `바뀐 곳에 사진이나 서식이 섞여 있어요. ${ONE_BY_ONE}`
+  '바뀐 곳이 너무 많거나 사진이 섞여 있어요. 사진과 서식이 남도록 한 줄 안에서 한 곳씩 나눠 바꾸세요. 사진까지 모두 지우고 새로 쓸 때만 먼저 빈 글로 비우세요.'
 const SAME = '지금 글과 같아요. 빈 줄이나 빈칸의 수는 바꿀 수 없어요.'
 const HIDDEN = '화면에 보이지 않는 글이 섞여 있어 바꿀 수 없어요. 사용자가 직접 바꾸게 안내하세요.'
 const CELLS = '표의 줄이나 칸은 더하거나 뺄 수 없어요. 칸 사이의 탭은 그대로 두고 칸 안의 글만 바꾸세요.'
@@ -55,11 +53,11 @@ const signsIn = (text: string) => Array.from(new Intl.Segmenter().segment(text),
 const behind = ({ part, at }: Place) => ({ part, at: at + 1 })
 
 const isPicture = ({ path }: Part) => /^(img|video|iframe|hr)\d/.test(path.at(-1) ?? '')
-const isFormat = (name: string) => /^(a|b|strong|i|em|u|s|del|mark|code|sub|sup)\d/.test(name)
-const blockOf = ({ path }: Part) => path.findLast((name) => !isFormat(name) && !/^(span|font)\d/.test(name))
-const kindOf = (part: Part) => blockOf(part)?.replace(/\d+$/, '')
+const isLink = ({ path }: Pick<Part, 'path'>) => path.some((name) => /^a\d/.test(name))
+const isMarked = ({ path }: Part) => path.some((name) => /^(a|b|strong|i|em|u|s|del|mark|code|sub|sup)\d/.test(name))
+const isHeading = ({ path }: Part) => path.some((name) => /^h\d/.test(name))
 const boxesOf = (part?: Part) => part?.path.filter((name) => /^(blockquote|[uo]l|li|table|t[dh])\d/.test(name)) ?? []
-const isInCell = (part?: Part) => boxesOf(part).some((name) => name.startsWith('t'))
+const isInCell = (part: Part) => boxesOf(part).some((name) => name.startsWith('t'))
 
 /** How many signs two texts share at their beginning, and behind that at their end. */
 function sharedEnds(one: ArrayLike<string>, other: ArrayLike<string>) {
@@ -71,10 +69,10 @@ function sharedEnds(one: ArrayLike<string>, other: ArrayLike<string>) {
   return { start, end }
 }
 
-/** How much of two texts is the same at their ends, from 0 to 1. */
-function likeness(one: string, other: string) {
-  const { start, end } = sharedEnds(one, other)
-  return (start + end) / Math.max(one.length, other.length)
+/** How much of the old text is left at the ends of the wanted one, from 0 to 1. */
+function likeness(old: string, wanted: string) {
+  const { start, end } = sharedEnds(old, wanted)
+  return (start + end) / old.length
 }
 
 /**
@@ -100,67 +98,78 @@ function pair(old: string[], wanted: string[]) {
   return pairs
 }
 
-/** The places in which the words of a line differ. A format between two of them stays. */
+/** What lies between two places, in each part. */
+const piecesOf = (parts: Part[], from: Place, to: Place) =>
+  parts.slice(from.part, to.part + 1).flatMap(({ text }, nth) => {
+    const part = from.part + nth
+    const [start, end] = [nth ? 0 : from.at, part === to.part ? to.at : text.length]
+    return start < end ? [{ from: { part, at: start }, to: { part, at: end }, words: '' }] : []
+  })
+
+/** New words take the place of the first plain ones, and the rest goes. */
+function typeOver(parts: Part[], pieces: Change[], words: string): Change[] {
+  const remove = (pieces: Change[]) => pieces.slice(0, 1).map((first) => ({ ...first, to: pieces.at(-1)!.to }))
+  if (!words) return remove(pieces)
+  const written = pieces.filter(({ from, to }) => parts[from.part]!.text.slice(from.at, to.at).trim())
+  const piece = written.find(({ from }) => !isMarked(parts[from.part]!)) ?? written[0] ?? pieces[0]!
+  const { from, to } = piece
+  const [before, after] = [pieces.slice(0, pieces.indexOf(piece)), pieces.slice(pieces.indexOf(piece) + 1)]
+  const { path, text } = parts[from.part]!
+  if (!isLink({ path }) || (from.at && to.at < text.length)) {
+    return [...remove(before), { from, to, words }, ...remove(after)]
+  }
+  // Beside the first and last letters of a link, they would land outside.
+  const start = behind(from)
+  const end = { ...to, at: Math.max(start.at, to.at - 1) }
+  const typed = { from: start, to: end, words, takesNext: end.at < to.at }
+  return [...remove([...before, { from, to: start, words: '' }]), typed, ...remove(after)]
+}
+
+/** The places in which the words of a line differ. */
 function changesIn({ text, letters }: Line, wanted: string, parts: Part[]): Change[] {
-  const [words, wishes] = [text.split(' '), wanted.split(' ')]
-  const starts = [0]
-  for (const word of words) starts.push(starts.at(-1)! + word.length + 1)
-  const places: { start: number; end: number; fresh: string[] }[] = []
-  let next = 0
+  const [words, wishes] = [text, wanted].map((line) => line.split(/(?<= )/)) as [string[], string[]]
+  const hasLink = letters.some((letter) => letter && isLink(parts[letter.part]!))
+  const places: { from: number; to: number; put: string }[] = []
   let place: (typeof places)[number] | undefined
-  for (const { old, wanted: wish } of pair(words, wishes)) {
-    const start = next
-    if (old !== undefined) next = old + 1
-    const isSame = words[old!] === wishes[wish!]
-    const hasOld = place && place.end > place.start
-    const isOtherPart =
-      hasOld && letters[starts[old!]!]?.part !== letters[starts[old!]! - 2]?.part && wish !== undefined
-    if (isSame || isOtherPart) place = undefined
-    if (isSame) continue
-    if (!place) {
-      place = { start, end: start, fresh: [] }
-      places.push(place)
+  let next = 0
+  for (const step of pair(words, wishes)) {
+    const [word, put] = [words[step.old!] ?? '', wishes[step.wanted!] ?? '']
+    // A bold price stays bold if its label changes, too.
+    const isNumber = !hasLink && word.replace(/[\d,.]/g, '') === put.replace(/[\d,.]/g, '')
+    if (word === put || isNumber) place = undefined
+    if (word !== put) {
+      place ??= places[places.push({ from: next, to: next, put: '' }) - 1]!
+      place.to += word.length
+      place.put += put
     }
-    place.end = next
-    if (wish !== undefined) place.fresh.push(wishes[wish]!)
+    if (isNumber) place = undefined
+    next += word.length
   }
 
-  const change = (from: number, to: number, words: string): Change => {
-    const [before, first, last] = [letters[from - 1], letters[from], letters[to - 1]]
-    const begin = before && (from === to || !first) ? behind(before) : first!
-    return { from: begin, to: from === to ? begin : last ? behind(last) : letters[to]!, words }
+  const select = (from: number, to: number) => {
+    const [start, end] = [letters[from] ?? behind(letters[from - 1]!), letters[to - 1]]
+    return [start, from === to ? start : end ? behind(end) : letters[to]!] as const
   }
-  return places.flatMap(({ start, end, fresh }) => {
-    // A word comes and goes with the gap before it, but at the beginning of a line with the one behind.
-    const gap = start && 1
-    let from = starts[start]!
-    let to = starts[end]! - 1
-    let put = fresh.join(' ')
-    if (start === end) {
-      from -= gap
-      to = from
-      put = gap ? ` ${put}` : `${put} `
-      const last = letters[from - 1]
-      // Behind a bold word or a link, a new one isn't part of that.
-      if (gap && from < text.length && last!.at + 1 === parts[last!.part]!.text.length) {
-        to = ++from
-        put = `${put.slice(1)} `
-      }
-    } else if (!put) {
-      from -= gap
-      to = Math.min(text.length, to + 1 - gap)
-    } else {
-      const [one, other] = [signsIn(text.slice(from, to)), signsIn(put)]
-      const same = sharedEnds(one, other)
-      from += one.slice(0, same.start).join('').length
-      to -= one.slice(one.length - same.end).join('').length
-      put = other.slice(same.start, other.length - same.end).join('')
-      const kept = text.slice(from, to).indexOf(put)
-      // What stays may be in the middle.
-      if (put && kept > 0 && from + kept + put.length < to)
-        return [change(from, from + kept, ''), change(from + kept + put.length, to, '')]
+  return places.flatMap(({ from, to, put }) => {
+    const [old, fresh] = [signsIn(text.slice(from, to)), signsIn(put)]
+    const { start, end } = sharedEnds(old, fresh)
+    const rest = fresh.slice(start, fresh.length - end).join('')
+    const [first, last] = select(
+      from + old.slice(0, start).join('').length,
+      to - old.slice(old.length - end).join('').length,
+    )
+    const pieces = piecesOf(parts, first, last)
+    if (!pieces.length && rest[0] === ' ' && isLink(parts[first.part]!) && !letters[from + start]) {
+      // Some editors continue a link at its end. A line of its own isn't part of it, and is then joined.
+      return [
+        { from: first, to: { part: first.part + 1, at: 0 }, words: ' ' },
+        { from: first, to: first, words: `\n${rest.trim()}` },
+      ]
     }
-    return change(from, to, put)
+    if (!pieces.length) return { from: first, to: last, words: rest }
+    // Over several formats, equal letters at the ends are chance.
+    const isApart = rest && pieces.length > 1
+    return isApart ? typeOver(parts, piecesOf(parts, ...select(from, to)), put) : typeOver(parts, pieces, rest)
   })
 }
 
@@ -175,67 +184,69 @@ function removeLine(parts: Part[], first: Place, last: Place): Change {
   if (above && !isPicture(above) && !isInCell(above)) {
     return { ...change, from: { part: first.part - 1, at: above.text.length } }
   }
-  // What is below may take the format of the line before.
-  const isAlike =
-    below && !isPicture(below) && kindOf(below) === kindOf(own) && `${boxesOf(below)}` === `${boxesOf(own)}`
-  return { ...change, leavesLine: isAlike }
+  // Joined with an empty line, a heading would become a paragraph.
+  const isAlike = below && !isPicture(below) && `${boxesOf(below)}` === `${boxesOf(own)}`
+  return { ...change, takesNext: isAlike && !isHeading(own) && !isHeading(below) }
 }
 
-/** Where new lines belong, between two others. A quotation gets them only if both are in it. */
+/** Where new lines belong, between two others. */
 function addLines({ parts, endsLists }: Reading, words: string, gaps: string[], above?: Place, below?: Place) {
-  const [upper, lower] = [above, below].map((place) => (place ? parts[place.part] : undefined))
-  const [upperBoxes, lowerBoxes] = [boxesOf(upper), boxesOf(lower)]
-  const boxes = upperBoxes.filter((box) => lowerBoxes.includes(box))
-  const change = (place: Place, words: string) => ({ from: place, to: place, words })
-  const between = parts.map((part, at) => ({ part, at })).slice((above?.part ?? -1) + 1, below?.part)
+  const [upper, lower] = [above, below].map((place) => place && parts[place.part])
+  const change = (place: Place, words: string): Change => ({ from: place, to: place, words })
+  const between = parts.map((part, at) => ({ ...part, at })).slice((above?.part ?? -1) + 1, below?.part)
   if (gaps.some((gap) => gap.includes('\t'))) {
-    const cells = between.filter(({ part }) => isInCell(part) && !part.text)
+    const cells = between.filter((part) => isInCell(part) && !part.text)
     return cells.length === 1 ? change({ part: cells[0]!.at, at: 0 }, words) : undefined
   }
 
+  const outer = boxesOf(upper).filter((box) => boxesOf(lower).includes(box))
+  const free = between.filter((part) =>
+    isPicture(part) ? !/^figure\d/.test(part.path.at(-2) ?? '') : !part.text && `${boxesOf(part)}` === `${outer}`,
+  )
+  const fill = (part: (typeof free)[number]) =>
+    isPicture(part) ? change({ part: part.at, at: 1 }, `\n${words}`) : change({ part: part.at, at: 0 }, words)
+  if (!below && free.length) return fill(free.at(-1)!)
+
   const [before, after] = [gaps[0]!, gaps.at(-1)!].map((gap) => gap.split('\n').length - 1) as [number, number]
-  // Beside a list, a line is an entry unless a blank one parts them.
-  const isApart = (above ? before : after) > (/li\d+ p\d/.test((upper ?? lower)?.path.join(' ') ?? '') ? 2 : 1)
-  const isOpen = (own: string[]) => {
-    const rest = own.slice(boxes.length).join(' ')
-    return /^(li\d+)?$/.test(rest) || (!isApart && /^[uo]l\d+ li\d+$/.test(rest))
+  /** In no other quotation, list or table than both. An entry follows another one unless a blank line parts them. */
+  const fits = (part: Part, gap: number) => {
+    const own = boxesOf(part).slice(outer.length).join(' ')
+    const isApart = gap > (/li\d+ p\d/.test(part.path.join(' ')) ? 2 : 1)
+    return /^(li\d+)?$/.test(own) || (!isApart && /^[uo]l\d+ li\d+$/.test(own))
   }
-  const empty = between.filter(({ part }) => !part.text && !isPicture(part) && boxesOf(part).join() === boxes.join())
-  const isBehindPicture = !below && between.some(({ part }) => isPicture(part))
-  if (empty.length && before > after) return change({ part: empty.at(-1)!.at, at: 0 }, `\n${words}`)
-  // Behind a bold word or a link, a new line would be part of that.
-  const isBetter =
-    !empty.length && lower && isOpen(lowerBoxes) && upper?.path.some(isFormat) && !lower.path.some(isFormat)
-  if (above && isOpen(upperBoxes) && !isBehindPicture && !isBetter) {
-    const isInParagraph =
-      lower && /^[ph]$/.test(kindOf(upper!) ?? '') && blockOf(upper!) === blockOf(lower) && before + after < 3
+  /** The nearer line is the better one, then an entry, then one without a format. */
+  const rank = (part: Part, gap: number) =>
+    gap * 4 - 2 * Number(boxesOf(part).some((box) => box.startsWith('li'))) + Number(isMarked(part))
+  const isBelow = lower && fits(lower, after) && !isHeading(lower) && !isLink(lower)
+  if (above && upper && fits(upper, before) && !(isBelow && rank(lower, after) < rank(upper, before))) {
+    const own = upper.path.find((name) => /^p\d/.test(name))
+    const isInParagraph = own && lower?.path.includes(own) && before + after < 3
     return change(behind(above), `\n${words}`.replaceAll('\n', isInParagraph ? '\v' : '\n'))
   }
-  if (empty.length) return change({ part: empty[0]!.at, at: 0 }, words)
-  if (below && isOpen(lowerBoxes)) return change(below, `${words}\n`)
-  const picture = between.findLast(({ part }) => isPicture(part) && !/^figure\d/.test(part.path.at(-2) ?? ''))
-  if (isBehindPicture && picture) return change({ part: picture.at, at: 1 }, `\n${words}`)
-  const isListEnd = endsLists && !isBehindPicture && /^[uo]l\d+ li\d+$/.test(upperBoxes.join(' '))
+  const empty = free.find((part) => !isPicture(part))
+  if (empty) return fill(empty)
+  if (isBelow) return change(below!, `${words}\n`)
+  if (free[0]) return fill(free[0])
+  const isListEnd = endsLists && /^[uo]l\d+ li\d+$/.test(boxesOf(upper).join(' '))
   return above && isListEnd ? change(behind(above), `\n\n${words}`) : undefined
 }
 
 /** Between two lines, there may be several line breaks. A tab parts the cells of a table. */
-function linesOf(text: string) {
+function linesOf(text: string, hasCells: boolean) {
   const seen = text.replace(/[\u200b\u2060\ufeff]/g, '').trim()
-  const pieces = seen.split(/(\s*[\n\t]\s*)/)
+  const pieces = seen.split(hasCells ? /(\s*[\n\t]\s*)/ : /(\s*\n\s*)/)
   const lines = pieces.filter((_, at) => at % 2 === 0).map((line) => line.replace(/\s+/g, ' '))
   /** The breaks before each line, and behind the last one. */
   return { lines: lines[0] ? lines : [], gaps: ['', ...pieces.filter((_, at) => at % 2), ''] }
 }
 
-/**
- * `wanted` was written after a look at the editor. Yields the changes in the order of the text. They may be half of what is
- * needed: new words go between the old ones of a link first.
- */
+/** `wanted` was written after a look at the editor. Yields the changes in the order of the text. */
 export function findChanges(reading: Reading, wanted: string) {
   const { shown, parts } = reading
-  const refuse = (refusal: string) => ({ changes: [] as Change[], isHalf: false, refusal })
-  const [old, wish] = [linesOf(shown), linesOf(wanted)]
+  const refuse = (refusal: string) => ({ changes: [] as Change[], refusal })
+  const [tabs, wantedTabs] = [shown, wanted].map((text) => text.trim().split('\t').length) as [number, number]
+  // What is outside a table can change also if its tabs were copied as spaces.
+  const [old, wish] = [linesOf(shown, wantedTabs >= tabs), linesOf(wanted, wantedTabs >= tabs)]
   const rest = parts
     .flatMap(({ text }, part) => text.split('').flatMap((sign, at) => (isSeen(sign) ? { part, at } : [])))
     .values()
@@ -246,11 +257,16 @@ export function findChanges(reading: Reading, wanted: string) {
   if (lines.some(({ letters }) => !letters.at(-1)) || !rest.next().done) return refuse(HIDDEN)
 
   const pairs = pair(old.lines, wish.lines)
-  const changed = pairs.filter((step) => old.lines[step.old!] !== wish.lines[step.wanted!])
-  if (!changed.length) return refuse(wanted.trim() === shown.trim() ? '' : SAME)
-  const isGone = (line: Line, wanted = '') => likeness(line.text, wanted) < 0.25
-  const gone = changed.filter((step) => step.old !== undefined && isGone(lines[step.old]!, wish.lines[step.wanted!]))
-  if (gone.length > 1 && gone.length > lines.length / 2) return refuse(MANY_LINES)
+  const gone = pairs.filter(
+    ({ old: at, wanted }) => at !== undefined && likeness(old.lines[at]!, wish.lines[wanted!] ?? '') < 0.25,
+  )
+  if (gone.length > 1 && gone.length > (lines.length * 2) / 3) return refuse(ONE_BY_ONE)
+
+  // Typed anew elsewhere, a line would lose its links and bold words.
+  const added = pairs.flatMap(({ old, wanted }) => (old === undefined ? wish.lines[wanted!]! : []))
+  const isMoved = ({ text, letters }: Line) =>
+    added.includes(text) && letters.some((letter) => letter && isMarked(parts[letter.part]!))
+  if (pairs.some(({ old, wanted }) => wanted === undefined && isMoved(lines[old!]!))) return refuse(ONE_BY_ONE)
 
   const changes: Change[] = []
   let next = 0
@@ -271,38 +287,24 @@ export function findChanges(reading: Reading, wanted: string) {
     if (!added) return refuse(NO_PLACE)
     changes.push(added)
   }
-  if (changes.length > MOST_CHANGES) return refuse(MANY_LINES)
-  let isHalf = false
-  const hasSameCells = shown.trim().split('\t').length === wanted.trim().split('\t').length
-  for (const [at, { from, to, words }] of changes.entries()) {
-    const pieces = parts.slice(from.part, to.part + 1).map(({ text, path }, nth) => {
-      const end = from.part + nth === to.part ? to.at : text.length
-      return { text: text.slice(nth ? 0 : from.at, end), path }
-    })
-    if (!hasSameCells && pieces.some(isInCell)) return refuse(CELLS)
-    // Typed anew elsewhere, a text would lose its links and bold words.
-    const taken = pieces.reduce((all, { text }) => all + text, '').trim()
-    const isMoved = taken && !words && changes.some((change) => change.words.includes(taken))
-    const isMarked = pieces.some(({ text, path }) => text.trim() && path.some(isFormat))
-    if (pieces.slice(1, -1).some(isPicture) || (isMoved && isMarked)) return refuse(MIXED)
-    // A new text for a whole link would land beside it.
-    const [link] = pieces.filter(({ text, path }) => text.length > 1 && path.some((name) => /^a\d/.test(name)))
-    const isEdge = !from.at || to.at === parts[to.part]!.text.length
-    if (words && link === pieces[0] && isEdge) {
-      changes[at] = { from: behind(from), to: behind(from), words }
-      isHalf = true
-    }
-  }
-  return { changes, isHalf, refusal: '' }
+  if (!changes.length) return refuse(wanted.trim() === shown.trim() ? '' : SAME)
+  const touched = changes.map(({ from, to }) => parts.slice(from.part, to.part + 1))
+  if (tabs !== wantedTabs && touched.flat().some(isInCell)) return refuse(CELLS)
+  const hasPicture = touched.some((pieces) => pieces.slice(1, -1).some(isPicture))
+  return hasPicture || changes.length > MOST_CHANGES ? refuse(ONE_BY_ONE) : { changes, refusal: '' }
 }
 
 /**
- * A plain text is written anew where its blank lines change, or too much else. Where a browser reports two line breaks between
- * paragraphs, or one between lines, it reports one more, and as many again, for each blank line. A single one within a
- * paragraph becomes `\v`. In a first text, each line break counts.
+ * A plain text is written anew where it gets blank lines, or too much else changes: not where only some words are in a `span`,
+ * which may be a template's field. Where a browser reports two line breaks between paragraphs, or one between lines, it
+ * reports one more, and as many again, for each blank line. A single one within a paragraph becomes `\v`. In a first text,
+ * each line break counts.
  */
 export function asWhole({ shown, parts }: Reading, wanted: string, isNeeded: boolean) {
-  const hasParagraphs = parts.some(({ path }) => path.some((name) => /^p\d/.test(name)))
+  const paths = parts.filter(({ text }) => text).map(({ path }) => path.join(' '))
+  const fields = paths.filter((path) => path.includes('span'))
+  if (fields.length && fields.length < paths.length) return undefined
+  const hasParagraphs = paths.some((path) => /\bp\d/.test(path))
   const breaks = /\S\s*\n\s*\S/.test(shown) ? (hasParagraphs ? 2 : 1) : 0
   const hasBreaks = hasParagraphs && /\S *\n *\S/.test(shown)
   const linesOf = (text: string) =>
@@ -312,6 +314,7 @@ export function asWhole({ shown, parts }: Reading, wanted: string, isNeeded: boo
       if (count === 1 && hasBreaks) return '\v'
       return '\n'.repeat(count > breaks ? 1 + Math.max(1, Math.round((count - breaks) / (breaks + 1))) : 1)
     })
-  const blanksIn = (text: string) => linesOf(text.trim()).split('\n\n').length
-  return isNeeded || !breaks || blanksIn(shown) !== blanksIn(wanted) ? linesOf(wanted) : undefined
+  const [old, wish] = [shown, wanted].map((text) => linesOf(text.trim()).split('\n\n').length) as [number, number]
+  const isSpaced = wish > old || (!hasParagraphs && old > 1 && wish === 1)
+  return isNeeded || !breaks || isSpaced ? linesOf(wanted) : undefined
 }
