@@ -230,8 +230,10 @@ test('a double click on a permission does not allow the next one, which takes it
   await called('agent.answer')
   const next = page.getByRole('button', { name: '허용' })
   await next.hover()
-  await page.mouse.down({ clickCount: 2 })
-  await page.mouse.up({ clickCount: 2 })
+  for (const clickCount of [2, 3]) {
+    await page.mouse.down({ clickCount })
+    await page.mouse.up({ clickCount })
+  }
   expect(calls.filter(([name]) => name === 'agent.answer').map(([, askId]) => askId)).toEqual(['one'])
   await next.click()
   expect((await called('agent.answer'))[1]).toBe('two')

@@ -10,10 +10,6 @@ interface Conversation {
 function confirm(question: HTMLDialogElement, { title }: Conversation): Promise<boolean> {
   question.querySelector('.subject')!.textContent = title
   question.returnValue = ''
-  question.onclick = (event) => {
-    // The second half of a double click on what has opened the question is no answer to it.
-    if (event.detail > 1) event.preventDefault()
-  }
   question.showModal()
   return new Promise((done) => {
     question.addEventListener('close', () => done(question.returnValue === 'yes'), { once: true })

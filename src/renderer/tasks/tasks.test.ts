@@ -220,6 +220,14 @@ test('renames in place; composing Korean never ends it', async () => {
   await page.locator('[data-task=b] .task').press('F2')
   await field.press('Enter')
   expect(calls.filter(([name]) => name === 'agent.renameTask')).toHaveLength(1)
+
+  // On macOS, the first half of a double click may only bring the window to the front: the second one opens the task.
+  const { x, y } = (await page.locator('[data-task=b] .title').boundingBox())!
+  const press = { x: x + 2, y: y + 5, button: 'left', clickCount: 2, timestamp: Date.now() / 1000 + 10 } as const
+  await keyboard.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press })
+  await keyboard.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press })
+  await expect.poll(() => calls.at(-1)).toEqual(['agent.openTask', 'b'])
+  expect(await field.count()).toBe(0)
 })
 
 test('the menu of a task works by keyboard, and asks before it deletes', async () => {

@@ -22,15 +22,14 @@ import { mount as mountPromo } from './vexly-app-promo.js'
 
 const { agent } = window
 const ERROR_SHOWN_MS = 5000
-const DOUBLE_CLICK_MS = 700
 const MINUTE = 60_000
 
 let view: TaskView | null = null
 let state: AppState | null = null
 let shownId: string | null = null
 let errorTimer: ReturnType<typeof setTimeout> | undefined
-/** A second click renames the task of the first one, though the first has opened it and redrawn its row. */
-let lastTitleClick: { id: string; time: number } | null = null
+/** The task of the last click, if that was on the title. */
+let clickedTitle: string | undefined
 /** The list is not redrawn while the user edits a title, drags, or holds the mouse button down. */
 const interactions = new Set<'title' | 'drag' | 'press'>()
 
@@ -177,11 +176,6 @@ function focusNeighbour(row: Element, down: boolean) {
 
 list.addEventListener('click', (event) => {
   interactions.delete('press')
-  const first = lastTitleClick
-  lastTitleClick = null
-  // Opening a task moves the rows, so the second click may hit anything.
-  if (first && event.detail >= 2 && event.timeStamp - first.time < DOUBLE_CLICK_MS) return rename(first.id)
-
   const target = event.target as Element
   const within = (selector: string) => target.closest<HTMLElement>(selector)
   const { toggle: folder, add } = within('[data-toggle], [data-add]')?.dataset ?? {}
@@ -193,9 +187,15 @@ list.addEventListener('click', (event) => {
   if (!id) return
   if (more) return taskMenu.isOpenAt(more) ? taskMenu.close() : taskMenu.open(id, more)
   if (within('.expand')) return toggle(branchKey(id))
-  if (within('.title')) lastTitleClick = { id, time: event.timeStamp }
   openTask(id)
 })
+
+// The first click opens the task, which moves the rows: the second one may hit anything.
+window.addEventListener('click', ({ target, detail }) => {
+  const title = detail === 1 ? (target as Element).closest('.title') : null
+  clickedTitle = title?.closest<HTMLElement>('[data-task]')?.dataset.task
+})
+window.addEventListener('dblclick', () => clickedTitle && rename(clickedTitle))
 
 list.addEventListener('pointerleave', draw)
 

@@ -12,3 +12,23 @@ addEventListener('animationstart', ({ animationName, target }) => {
   if (animationName !== 'turn' || !(target instanceof Element)) return
   for (const animation of target.getAnimations()) animation.startTime = 0
 })
+
+/** Longer than any double click. */
+const APART_MS = 3000
+let clickedAt = 0
+// Many people double-click everything, and the first click may have brought another button under the pointer.
+addEventListener(
+  'click',
+  (event) => {
+    const target = event.target as Element
+    // On macOS, the click that brings a window to the front doesn't reach the page.
+    const isAlone = event.timeStamp - clickedAt > APART_MS
+    clickedAt = event.timeStamp
+    if (event.detail < 2 || target.closest('video, [data-each-click]')) return
+    // The answer to a question takes a click of its own.
+    if ((event.detail > 2 || isAlone) && !target.closest('.ask, dialog')) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  },
+  true,
+)

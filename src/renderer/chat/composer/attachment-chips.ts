@@ -23,8 +23,7 @@ function chip(
   button.title = title
   button.ariaLabel = spoken
   button.append(icon('close'))
-  // The second click of a double click would remove the next one.
-  button.addEventListener('click', ({ detail }) => detail !== 2 && remove())
+  button.addEventListener('click', remove)
   element.append(picture, el('span', 'chip-name', name), button)
   element.title = name
   return element

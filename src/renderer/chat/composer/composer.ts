@@ -181,15 +181,12 @@ export function createComposer(conversation: Conversation, notice: Notices['show
     event.preventDefault()
     addFiles(files)
   })
-  // The first half of a double click has sent the message, and made this the stop button.
-  sendButton.addEventListener('click', (event) => event.detail === 2 && event.preventDefault())
   form.addEventListener('submit', (event) => {
     event.preventDefault()
     if (conversation.busy) sendQueue.cancelTurn()
     else if (performance.now() - endedAt > AIM_MS) submit(false)
   })
-  attachButton.addEventListener('click', async ({ detail }) => {
-    if (detail === 2) return
+  attachButton.addEventListener('click', async () => {
     try {
       for (const file of await agent.pickFiles()) attachments.addAttachment(file)
     } catch (error) {

@@ -190,17 +190,6 @@ export function createAskView(
       : questionCard(element, request, send, onStep)
   element.role = 'group'
   let isOpen = false
-  // The second click of a double click was meant for the card before, whose place this one has taken. Only switches take
-  // every click.
-  element.addEventListener(
-    'click',
-    (event) => {
-      if (event.detail < 2 || (event.target as Element).closest('[aria-pressed]')) return
-      event.preventDefault()
-      event.stopPropagation()
-    },
-    { capture: true },
-  )
 
   return {
     answer: card.answer,

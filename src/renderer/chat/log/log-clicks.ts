@@ -40,9 +40,8 @@ function openLightbox(medium: HTMLImageElement | HTMLVideoElement, agent: Pick<t
 /** Handles clicks on the links, copy buttons and pictures in answers. Delegated, since answers are redrawn often. */
 export function bindLogClicks(log: HTMLElement, agent: Pick<typeof window.agent, 'openExternal' | 'saveMedia'>) {
   const box = byId('lightbox', HTMLDialogElement)
-  // The second click of a double click neither closes the picture, nor opens it again or the same link twice.
-  box.addEventListener('click', ({ target, detail }) => {
-    if (detail !== 2 && target instanceof Element && !target.closest('button, video')) box.close()
+  box.addEventListener('click', ({ target }) => {
+    if (target instanceof Element && !target.closest('button, video')) box.close()
   })
   box.addEventListener('close', () => box.replaceChildren())
   // This Esc closes the picture and must not stop the running turn.
@@ -59,17 +58,14 @@ export function bindLogClicks(log: HTMLElement, agent: Pick<typeof window.agent,
     if (link) event.preventDefault()
     const button = target?.closest('button')
     // A picture in a link may have buttons of its own.
-    if (link && !button) {
-      if (event.detail !== 2) agent.openExternal(link.href)
-      return
-    }
+    if (link && !button) return void agent.openExternal(link.href)
     if (event.button !== 0) return
     const picture = pictureAt(target)
     if (button?.matches('.code-copy')) copyCode(button)
     else if (button?.matches('.media-larger')) {
       const video = button.closest('.media')?.querySelector('video')
       if (video) openLightbox(video, agent)
-    } else if (picture && event.detail !== 2) openLightbox(picture, agent)
+    } else if (picture) openLightbox(picture, agent)
   }
   log.addEventListener('click', onClick)
   // A click with the middle button would open a window.

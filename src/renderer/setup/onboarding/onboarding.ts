@@ -143,9 +143,7 @@ export function createOnboarding(page: SetupPage) {
     next.focus()
   }
 
-  next.addEventListener('click', ({ detail }) => {
-    // A double click means one step.
-    if (detail === 2) return
+  next.addEventListener('click', () => {
     if (needsConsent()) consentAction?.()
     else if (step !== DONE) go(step + 1)
     else if (performance.now() - advancedAt > SETTLE_MS) void complete()

@@ -115,6 +115,29 @@ test('no new state eats typed text, and Enter and Escape wait for a Korean sylla
   expect([sent('accountAdd'), sent('close')]).toEqual([[['codex', '쓰는 중한']], [[]]])
 })
 
+test('a double click deletes one key, though the next one takes its place', async () => {
+  const keys = (...ids: string[]) => ({
+    openrouter: {
+      ...SETUP_STATE.openrouter!,
+      accounts: ids.map((id) => ({ id, label: id, maskedKey: 'sk-or-v…' })),
+      activeId: 'c',
+    },
+  })
+  const { page, panel, button, push, sent } = await openSetupPage(bench, {
+    state: keys('a', 'b', 'c'),
+    answers: { 'setup.openrouterSave': () => ({ ok: true }) },
+  })
+  const openRouter = await panel('OpenRouter')
+  await button('지우기', openRouter).first().click()
+  await push(keys('b', 'c'))
+  await button('지우기', openRouter).first().hover()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await button('지우기', openRouter).first().click()
+  const removed = () => sent('openrouterSave').map(([action]) => (action as { id: string }).id)
+  await expect.poll(removed).toEqual(['a', 'b'])
+})
+
 test.each([
   { current: 'opencode-go/one', search: '', names: ['a/flash', 'b/gpt'], chosen: 'openrouter/a/flash' },
   { current: 'openrouter/c/own', search: '', names: ['c/own', 'a/flash', 'b/gpt'], chosen: 'openrouter/c/own' },
