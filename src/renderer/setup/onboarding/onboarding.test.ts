@@ -52,6 +52,12 @@ test('going back cancels the automatic advance, and a late answer for another ve
   })
   await called('setup.testHandshake')
   await button('뒤로').click()
+  // The button beside it, which closes the window, stays where it is when this one goes.
+  const place = () => button('나중에 하기').boundingBox()
+  const before = await place()
+  await button('뒤로').click()
+  expect([await button('뒤로').count(), await place()]).toEqual([0, before])
+  await button('시작하기').click()
   await page.getByRole('radio', { name: /Codex/ }).check()
   await button('다음').click()
   await sees('세션 생성 1.2초')

@@ -87,7 +87,7 @@ export function createOnboarding(page: SetupPage) {
     for (const [index, panel] of panels.entries()) panel.hidden = index !== step
     drawSteps()
     byId('counter').textContent = `${step + 1} / ${panels.length}`
-    byId('back').hidden = step === WELCOME
+    byId('back').style.visibility = step === WELCOME ? 'hidden' : ''
     byId('later').hidden = step > PICK
     next.textContent = step === WELCOME ? '시작하기' : step === DONE ? '에이전트 열기' : '다음'
     byId('content').scrollTop = 0
