@@ -28,7 +28,7 @@ const OPTION_COPY =
   '화면에 보이지 않는 항목이에요. 목록을 열고, 새 snapshot에서 이 항목 뒤에 나오는 같은 이름의 StaticText를 누르세요.'
 
 const NOT_IN_MAIN =
-  '주 문서에서 그 글이 있는 버튼이나 링크를 찾지 못했어요. 다른 요소와 iframe 안의 요소는 snapshot의 ref로 누르세요.'
+  '주 문서에서 그 글로 버튼이나 링크 하나를 정하지 못했어요. iframe 안의 요소도 snapshot의 ref로 누르세요.'
 
 async function verifyChecked(command: PageCommand, element: Remote, before: CheckState) {
   for (let read = 0; read < CHECK_READS; read++) {

@@ -158,12 +158,11 @@ export const FIND_BY_TEXT = `function (text, exact, selector, nth) { /* __wfFind
   const needle = normalise(text)
   const depthOf = (node) => (node ? 1 + depthOf(node.parentElement) : 0)
   const textOf = (node) => node.innerText || node.textContent || (node.matches('input[type=submit], input[type=button], input[type=reset]') && node.value)
-  // These come first, unless a number says which is meant.
   const equal = new Set()
   const matches = [...document.querySelectorAll(selector || 'body *')].slice(0, 15000).filter((node) => {
     if (!isShown(node)) return false
     const shown = normalise(textOf(node) || '')
-    if (shown === needle && !nth) equal.add(node)
+    if (shown === needle) equal.add(node)
     return exact ? shown === needle : shown.includes(needle)
   })
   const taken = []
@@ -173,8 +172,10 @@ export const FIND_BY_TEXT = `function (text, exact, selector, nth) { /* __wfFind
     if (equal.has(match)) equal.add(target)
     if (target && !taken.some((other) => target.contains(other))) taken.push(target)
   }
-  const isBefore = (one, other) => one.compareDocumentPosition(other) & 4
-  return taken.sort((one, other) => equal.has(other) - equal.has(one) || (isBefore(one, other) ? -1 : 1))[nth ?? 0] ?? null
+  taken.sort((one, other) => (one.compareDocumentPosition(other) & 4 ? -1 : 1))
+  // Those that read just the text come first. A number may count these, or all: the element must be the same.
+  const found = taken.toSorted((one, other) => equal.has(other) - equal.has(one))
+  return !nth || found[nth] === taken[nth] ? found[nth ?? 0] : null
 }`
 
 /** The first visible match, else the first. */
