@@ -43,8 +43,8 @@ export interface TypedPage {
   /** The field that was used last. Until a click or key of a person, or another document. */
   field?: FieldNode & {
     /**
-     * The app has left it, to see what the page makes of its value. It gets the next key. Unknown after a press, which leaves
-     * a field, unless it is a choice from its list, or a tool of its editor.
+     * The app has left it, to see what the page makes of its value, or as a turn ended. It gets the next key. Unknown after
+     * a press, which leaves a field, unless it is a choice from its list, or a tool of its editor.
      */
     isLeft?: boolean
   }
@@ -61,7 +61,7 @@ export function expectFilter(page: TypedPage) {
 }
 
 export function notePress(page: TypedPage) {
-  if (page.field) page.field = { ...page.field, isLeft: undefined }
+  if (page.field) page.field = page.field.isLeft ? undefined : { ...page.field, isLeft: undefined }
   page.saved = pause(SAVE_MS)
 }
 
@@ -91,9 +91,9 @@ export async function pressMouse(
  */
 export async function leaveField(page: TypedPage, isTurnEnd = false) {
   const { field } = page
-  page.field = undefined
-  if ((isTurnEnd ? !field || field.isLeft : !page.saved) || page.webContents.isDestroyed()) return
-  if (field?.isLeft === false) page.saved = pause(SAVE_MS)
+  if ((isTurnEnd ? !field || field.isLeft : !field && !page.saved) || page.webContents.isDestroyed()) return
+  page.field = field?.isLeft === false ? { ...field, isLeft: true } : undefined
+  if (page.field) page.saved = pause(SAVE_MS)
   // Of the main document: this leaves fields in frames and in web components, too.
   const unlessOpen = isTurnEnd ? "document.activeElement?.ariaExpanded === 'true' || " : ''
   const expression = `${unlessOpen}document.activeElement?.blur()`

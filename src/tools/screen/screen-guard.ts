@@ -133,10 +133,7 @@ export function createScreenGuard(page: ScreenPage, wrenfieldOrigin: string, onG
     /** Presses a key unless that would operate a control reserved for the user. Tab and Escape are always allowed. */
     async press(key: KeyName): Promise<Stop | null> {
       const { field } = page
-      if (field?.isLeft) {
-        field.isLeft = false
-        await page.callOnNode(field.backendNodeId, REFOCUS).catch(() => {})
-      }
+      if (field?.isLeft) await page.callOnNode(field.backendNodeId, REFOCUS).catch(() => {})
       const stop = key === 'Tab' || key === 'Escape' ? null : await checkKey(key === 'Enter' ? 'enter' : 'edit')
       return stop ?? deliver(() => page.keyPress(key))
     },

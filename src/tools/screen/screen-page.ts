@@ -191,7 +191,7 @@ export function createScreenPage(view: ShellWebContents) {
     },
 
     async keyPress(key: KeyName) {
-      this.field ??= { backendNodeId: 0 }
+      this.field = { backendNodeId: 0, isLeft: false }
       for (const event of keyEvents(key)) await send('Input.dispatchKeyEvent', event)
     },
 

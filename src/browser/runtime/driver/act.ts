@@ -94,7 +94,6 @@ async function requirePageFocus(command: PageCommand) {
 async function refocus(command: PageCommand) {
   const { field } = command.page
   if (!field?.isLeft) return
-  field.isLeft = false
   const element = await command.resolve(field.backendNodeId, field.sessionId ?? MAIN_SESSION).catch(unlessEnded)
   if (element) await command.call(element, REFOCUS)
 }

@@ -66,6 +66,6 @@ export async function domClick(command: PageCommand, element: Remote): Promise<C
 export async function pressKey(command: PageCommand, key: string, sessionId = MAIN_SESSION) {
   if (!isKeyName(key)) throw refusal('invalid_arguments')
   command.willChange()
-  if (command.page.field?.isLeft !== false) command.page.field = { backendNodeId: 0 }
+  command.page.field = { backendNodeId: 0, isLeft: false }
   for (const event of keyEvents(key)) await command.send('Input.dispatchKeyEvent', event, sessionId)
 }
