@@ -73,9 +73,8 @@ const judge = (title: string, kind: string | null, input: unknown): Judged => ({
   executed: executedTool(title, input),
 })
 
-function isMutatingCall({ title: called, kind, isTodoWrite, executed }: Judged) {
-  const title = executed ?? called
-  if (isReadOnlyTool(title, kind) || kind === 'fetch' || kind === 'read' || kind === 'search') return false
+function isMutatingCall({ title, kind, isTodoWrite, executed }: Judged) {
+  if (isReadOnlyTool(executed ?? title, kind) || kind === 'fetch' || kind === 'read' || kind === 'search') return false
   // Claude reports a delegation as thinking, and the subagent's changes are not reported.
   if (kind === 'think') return !isTodoWrite
   return DELEGATION_TOOLS.includes(title) || isWatchableTool(title, kind)

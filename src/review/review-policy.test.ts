@@ -44,6 +44,7 @@ it.each<[boolean, string, string, unknown?]>([
   [true, 'mcp__wrenfield__set_budget', 'other'],
   [true, '보고서 정리', 'think'],
   [true, 'wrenfield_wrenfield_execute_tool', 'other', { name: 'create_meta_campaign' }],
+  [true, 'wrenfield_wrenfield_execute_tool', 'other', { name: 'issue_crm_coupon_to_all_members' }],
   [false, 'wrenfield_wrenfield_execute_tool', 'other', { name: 'save_video_style' }],
   [false, 'wrenfield_wrenfield_execute_tool', 'other', { name: 'get_sales_report' }],
   [false, 'mcp.wrenfield.add_video_text', 'other'],
