@@ -23,8 +23,9 @@ it.each(['claude', 'codex', 'opencode'] as const)(
       return request.includes(RESUME_HEAD) ? 'a summary' : 'everything'
     }
     await ask(sample.chat, `안녕, ${SAID}`)
-    // What the one writes down reaches every member's agent, and the other reads all their conversations.
-    expect(JSON.stringify(model.newestBody)).not.toMatch(/skill-creator|fewer-permission-prompts/)
+    // What the first writes down reaches every member's agent, the second reads all their conversations, and the last
+    // replaces the chat's own charts.
+    expect(JSON.stringify(model.newestBody)).not.toMatch(/skill-creator|fewer-permission-prompts|dataviz/)
     const { conversationId: id } = await stateOf(sample.chat)
     const savedId = () => makeConversationStore(folder).load(id)?.sessionId
     const first = await vi.waitUntil(savedId, 10_000)

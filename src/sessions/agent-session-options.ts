@@ -44,7 +44,7 @@ export interface AgentSessionOptions {
   strictMcp?: boolean
   /** Claude: where it keeps its memory; null: it has none. Otherwise it chooses a place for each working folder. */
   memoryFolder?: string | null
-  /** Codex: without skills of the program's own that a shop doesn't need. */
+  /** Claude and Codex: without skills of the program's own that a shop doesn't need. */
   isForShop?: boolean
   /** Codex thread policy. */
   sandbox?: string

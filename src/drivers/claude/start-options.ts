@@ -84,7 +84,7 @@ export async function chooseExecutable({ env = {} }: Pick<AgentSessionOptions, '
 
 /** The options of a session's query. Model and effort are set once it runs. */
 export async function buildQueryOptions(
-  { cwd, strictMcp = false, memoryFolder }: Pick<AgentSessionOptions, 'cwd' | 'strictMcp' | 'memoryFolder'>,
+  { cwd, strictMcp = false, memoryFolder, isForShop }: Partial<AgentSessionOptions> & { cwd: string },
   { env, executable }: { env: Environment; executable: VendorBinary },
 ): Promise<Options> {
   return {
@@ -100,14 +100,11 @@ export async function buildQueryOptions(
       env: exemptionsOverSettings(cwd, env),
       crossSessionInbound: 'refuse',
       // What these leave behind acts later: a task in the maker's cloud, a hook for whoever works in the folder next, and
-      // a plugin that loads when the conversation is resumed, even if the user answered "Not now". The last one reads all
-      // members' conversations.
-      skillOverrides: {
-        schedule: 'off',
-        'update-config': 'off',
-        'plugin-authoring': 'off',
-        'fewer-permission-prompts': 'off',
-      },
+      // a plugin that loads when the conversation is resumed, even if the user answered "Not now".
+      skillOverrides: { schedule: 'off', 'update-config': 'off', 'plugin-authoring': 'off' },
+      // They are for developers: one would replace the chat's own charts, and one reads all members' conversations.
+      // `false` could replace the user's own choice.
+      ...(isForShop && { disableBundledSkills: true }),
       // Its tidying-up reads the folder's other conversations.
       ...(memoryFolder && { autoMemoryDirectory: memoryFolder, autoDreamEnabled: false }),
       ...(strictMcp && { disableAllHooks: true }),
