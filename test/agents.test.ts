@@ -148,6 +148,19 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(steps).toEqual(['running', 'completed'])
   })
 
+  itIf(column.vendor === 'opencode')('names a subagent, and reports that it was stopped with the turn', async () => {
+    const begun = agent.next('subagent_activity')
+    const turn = ask('끝없이 맡겨 줘')
+    await begun
+    await agent.session.cancel()
+    const { updates } = await turn
+    const seen = updates.flatMap((update) => (update.sessionUpdate === 'subagent_activity' ? [update.subagent] : []))
+    expect(seen.map(({ name, status }) => [name, status])).toEqual([
+      ['리뷰 조사', 'running'],
+      ['리뷰 조사', 'stopped'],
+    ])
+  })
+
   it("puts what a subagent wants to do to the session's policy", async () => {
     const file = join(rig.folder, 'greeting.txt')
     rmSync(file, { force: true })

@@ -71,6 +71,11 @@ text((await tools.exec_command({ cmd: 'echo 늦은 결과' })).output)`,
       { say: '넘겨서 마쳤어요.' },
     ],
   },
+  {
+    name: 'endless subagent',
+    when: /^끝없이 맡겨 줘$/,
+    steps: [{ call: [{ delegate: '리뷰 조사', prompt: '대답하지 마' }] }, { say: '끝.' }],
+  },
 ]
 
 /** A key in the environment from which the app is started. No agent may see it. */

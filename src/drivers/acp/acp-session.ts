@@ -220,7 +220,8 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
       }
       this.deliver({ ...record, update: withExitStatus(update) })
       if (update.sessionUpdate === 'tool_call') this.#gate?.reported(update.toolCallId)
-      this.#subagents.observe(update)
+      // After a stop they would be reported as failed.
+      if (!this.#stop.signal.aborted) this.#subagents.observe(update)
       const plan = planOfTodos(update)
       if (plan) this.emitUpdate(plan)
     } catch (error) {

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../shared/read-value.js'
+import { fieldsOf, textOr } from '../../shared/read-value.js'
 import type { AgentUpdate, SubagentStatus } from '../../shared/sessions.js'
 
 /** OpenCode reports a subagent only as a call of its tool "task", which lasts as long as the subagent works. */
@@ -12,15 +12,13 @@ export function createSubagentTracker(emit: (update: AgentUpdate) => void) {
   return {
     observe(update: AgentUpdate) {
       if (update.sessionUpdate !== 'tool_call_update') return
-      const { toolCallId: id, status, title } = update
-      const known = running.get(id)
-      if (known === undefined && status === 'in_progress' && fieldsOf(update.rawInput).subagent_type) {
-        running.set(id, title ?? '')
-        report(id, title ?? '', 'running')
-      } else if (known !== undefined && (status === 'completed' || status === 'failed')) {
-        running.delete(id)
-        report(id, known, status)
-      }
+      const { toolCallId: id, status, rawInput } = update
+      const { subagent_type: type, description } = fieldsOf(rawInput)
+      const name = running.get(id) ?? textOr(description, '')
+      if (status === 'in_progress' && type && !running.has(id)) {
+        running.set(id, name)
+        report(id, name, 'running')
+      } else if ((status === 'completed' || status === 'failed') && running.delete(id)) report(id, name, status)
     },
     /** The turn has ended, and its subagents with it. */
     stop() {
