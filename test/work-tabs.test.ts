@@ -16,6 +16,7 @@ const PAGES: Record<string, string> = {
   '/picture': '<img src="/silent">',
   '/order': `<button onclick="window.open('/products')">상품 찾기</button>`,
   '/products': '<p>라벤더 비누</p>',
+  '/export': '<a href="/orders.csv">CSV</a>',
   '/note': `<input aria-label="메모" onblur="setTimeout(() => fetch('/save/' + value), 1000)">`,
 }
 
@@ -173,4 +174,13 @@ test('the agent is told what became of an address: another page, a dialog, a dow
   await onTab(tabId, { action: 'evaluate', code: `document.querySelector('input').value = '초안'` })
   expect(await onTab(tabId, { action: 'clickText', text: '다음' })).toMatchObject({ data: { unsavedInput: true } })
   await expect.poll(async () => (await onTab(tabId, { action: 'reload' })).code).toBe('unsaved_input')
+})
+
+test('the agent gets the user asked for a file again that she has declined', async () => {
+  const { open, onTab, shown } = await start()
+  const { tabId } = (await open('/export')).data!
+  for (const times of [1, 2]) {
+    await onTab(tabId, { action: 'clickText', text: 'CSV' })
+    await expect.poll(() => shown).toHaveLength(times)
+  }
 })

@@ -7,11 +7,22 @@ const guarded = new WeakSet<ShellSession>()
 /** A button of a shop may download a file for each market, one after the other. */
 const MOST_DIALOGS = 10
 
-interface PageDownloads {
-  /** The user is being asked where to save them. */
-  asked: Set<ShellDownload>
-  /** She has declined one, and has not used the page since. */
-  isDeclined: boolean
+/** The files of a page for which the user is being asked where to save them. */
+const asked = new WeakMap<ShellWebContents, Set<ShellDownload>>()
+/** Pages of which she has declined a file, and that nobody has used since. */
+const declined = new WeakSet<ShellWebContents>()
+
+/** For the agent's use of a page, which the platform may not report. */
+export const allowDownloads = (page: ShellWebContents) => declined.delete(page)
+
+function filesOf(page: ShellWebContents) {
+  const known = asked.get(page)
+  if (known) return known
+  const files = new Set<ShellDownload>()
+  asked.set(page, files)
+  page.on('before-mouse-event', (_event, { type }) => type === 'mouseDown' && allowDownloads(page))
+  page.on('before-input-event', (_event, { type }) => type === 'keyDown' && allowDownloads(page))
+  return files
 }
 
 /**
@@ -27,20 +38,6 @@ export function guardDownloads(
   // Tasks can share a session.
   if (guarded.has(session)) return
   guarded.add(session)
-  const pages = new WeakMap<ShellWebContents, PageDownloads>()
-
-  function downloadsOf(page: ShellWebContents) {
-    const known = pages.get(page)
-    if (known) return known
-    const downloads: PageDownloads = { asked: new Set(), isDeclined: false }
-    pages.set(page, downloads)
-    const allow = () => {
-      downloads.isDeclined = false
-    }
-    page.on('before-mouse-event', (_event, { type }) => type === 'mouseDown' && allow())
-    page.on('before-input-event', (_event, { type }) => type === 'keyDown' && allow())
-    return downloads
-  }
 
   function reportFailure(path: string) {
     const message = `${basename(path)} 파일을 내려받지 못했어요`
@@ -51,13 +48,13 @@ export function guardDownloads(
   }
 
   session.on('will-download', (event, item, page) => {
-    const downloads = downloadsOf(page)
-    const open = [...downloads.asked].filter((one) => !one.getSavePath())
-    if (downloads.isDeclined || open.length >= MOST_DIALOGS) return event.preventDefault()
-    downloads.asked.add(item)
+    const files = filesOf(page)
+    const open = [...files].filter((one) => !one.getSavePath())
+    if (declined.has(page) || open.length >= MOST_DIALOGS) return event.preventDefault()
+    files.add(item)
     item.once('done', (_event, state) => {
-      downloads.asked.delete(item)
-      if (state === 'cancelled' && !item.getSavePath()) downloads.isDeclined = true
+      files.delete(item)
+      if (state === 'cancelled' && !item.getSavePath()) declined.add(page)
       if (state === 'interrupted' && item.getSavePath() && !window.isDestroyed()) reportFailure(item.getSavePath())
     })
   })

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
+import { allowDownloads } from '../../base/guard-downloads.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 import { type KeyName, keyEvents } from '../keys.js'
 import { FROM_MIDDLE, leaveField, type Point, pressMouse, type TypedPage } from '../page-input.js'
@@ -202,6 +203,7 @@ export function createScreenPage(view: ShellWebContents) {
         if (method === 'Page.fileChooserOpened') isAsked = true
       }
       dbg.on('message', listen)
+      allowDownloads(view)
       try {
         await send('Page.setInterceptFileChooserDialog', { enabled: true })
         await input()

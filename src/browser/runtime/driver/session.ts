@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
+import { allowDownloads } from '../../../base/guard-downloads.js'
 import type { ShellEvent, ShellWebContents } from '../../../shell/shell.js'
 import type { TypedPage } from '../../../tools/page-input.js'
 import { TAKE_MESSAGES } from '../../../tools/page-messages.js'
@@ -247,6 +248,7 @@ export function createPageSession(
       requests.mayHaveStarted = true
       started = {}
       isNavigatingAway = false
+      allowDownloads(webContents)
     },
     /** The page has requested a navigation since `resetStarted`. The browser's own event for it comes later. */
     isNavigatingAway: () => isNavigatingAway,
