@@ -96,20 +96,26 @@ const SELECT_PLACE = `async function (from, to) {
  * As a person pastes a text: in a list, as entries. Yields whether the page has taken it. Most editors make a paragraph of
  * each line only with markup, and some take a text without it later, when it would be there twice.
  */
-export const PASTE = `function (text, hasMarkup) {
+export const PASTE = `function (text, hasMarkup, plain = text) {
   const paste = (html) => {
     const clipboardData = new DataTransfer()
-    clipboardData.setData('text/plain', text.replaceAll('\\v', '\\n'))
+    clipboardData.setData('text/plain', plain.replaceAll('\\v', '\\n'))
     if (html) clipboardData.setData('text/html', html)
     return !this.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true }))
   }
   const { anchorNode } = this.ownerDocument.getSelection()
-  const list = this.contains(anchorNode) && anchorNode.parentElement.closest('ul, ol')?.cloneNode()
+  const ownBox = (names) => {
+    const box = anchorNode?.parentElement?.closest(names)
+    return this !== box && this.contains(box) && box.cloneNode()
+  }
+  const list = ownBox('ul, ol')
   const markup = list || document.createElement('div')
   for (const line of text.split('\\n')) {
     markup.append(document.createElement(list ? 'li' : 'p'))
     markup.lastChild.innerText = line.replaceAll('\\v', '\\n')
   }
+  // The line below new ones is joined with the last of them.
+  if (!list && text.endsWith('\\n')) markup.lastChild.replaceWith(ownBox('p, div') || document.createElement('p'))
   // As browsers copy it: some editors take mere paragraphs for plain text.
   return (hasMarkup && paste('<meta charset="utf-8">' + (list ? markup.outerHTML : markup.innerHTML))) || paste()
 }`
@@ -153,7 +159,7 @@ export async function typeLines(editor: Editor, text: string) {
 
 async function makeChange(editor: Editor, { from, to, words, takesNext }: Change, isPasted: boolean) {
   await editor.call(SELECT_PLACE, from, to)
-  if (isPasted && words.includes('\n')) await editor.call(PASTE, words, true)
+  if (isPasted && words.includes('\n')) await editor.call(PASTE, words, true, words.replaceAll('\n', '\n\n'))
   else if (words) await typeLines(editor, words)
   const keys = [...(words ? [] : keyEvents('Backspace')), ...(takesNext ? DELETE : [])]
   for (const event of keys) await editor.send('Input.dispatchKeyEvent', event)

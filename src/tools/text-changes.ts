@@ -176,17 +176,16 @@ function changesIn({ text, letters }: Line, wanted: string, parts: Part[]): Chan
 /** A line goes with the break before it, unless that is the edge of a cell or a picture. */
 function removeLine(parts: Part[], first: Place, last: Place): Change {
   const own = parts[first.part]!
-  const lineAbove = own.text.slice(0, first.at).trimEnd().length
-  const [above, below] = [parts[first.part - 1], parts[last.part + 1]]
   const change = { from: first, to: behind(last), words: '' }
+  const lineAbove = own.text.slice(0, first.at).trimEnd().length
   if (lineAbove) return { ...change, from: { part: first.part, at: lineAbove } }
-  if (isInCell(own)) return change
-  if (above && !isPicture(above) && !isInCell(above)) {
-    return { ...change, from: { part: first.part - 1, at: above.text.length } }
-  }
+  const [above, below] = [first.part - 1, last.part + 1].map((part) =>
+    parts[part] && ![own, parts[part]].some(isInCell) && !isPicture(parts[part]) ? parts[part] : undefined,
+  )
+  if (above) return { ...change, from: { part: first.part - 1, at: above.text.length } }
   // Joined with an empty line, a heading would become a paragraph.
-  const isAlike = below && !isPicture(below) && `${boxesOf(below)}` === `${boxesOf(own)}`
-  return { ...change, takesNext: isAlike && !isHeading(own) && !isHeading(below) }
+  const isAlike = below && `${boxesOf(below)}` === `${boxesOf(own)}` && ![own, below].some(isHeading)
+  return { ...change, takesNext: isAlike }
 }
 
 /** Where new lines belong, between two others. */
@@ -224,7 +223,7 @@ function addLines({ parts, endsLists }: Reading, words: string, gaps: string[], 
     return change(behind(above), `\n${words}`.replaceAll('\n', isInParagraph ? '\v' : '\n'))
   }
   const empty = free.find((part) => !isPicture(part))
-  if (empty) return fill(empty)
+  if (empty && !(isBelow && after < before)) return fill(empty)
   if (isBelow) return change(below!, `${words}\n`)
   if (free[0]) return fill(free[0])
   const isListEnd = endsLists && /^[uo]l\d+ li\d+$/.test(boxesOf(upper).join(' '))
@@ -296,25 +295,22 @@ export function findChanges(reading: Reading, wanted: string) {
 
 /**
  * A plain text is written anew where it gets blank lines, or too much else changes: not where only some words are in a `span`,
- * which may be a template's field. Where a browser reports two line breaks between paragraphs, or one between lines, it
- * reports one more, and as many again, for each blank line. A single one within a paragraph becomes `\v`. In a first text,
- * each line break counts.
+ * which may be a template's field. For each blank line a browser reports one line break more than between two lines, and as
+ * many again. A single one within a paragraph becomes `\v`. A text of one line doesn't tell: there, each line break counts.
  */
 export function asWhole({ shown, parts }: Reading, wanted: string, isNeeded: boolean) {
   const paths = parts.filter(({ text }) => text).map(({ path }) => path.join(' '))
   const fields = paths.filter((path) => path.includes('span'))
   if (fields.length && fields.length < paths.length) return undefined
-  const hasParagraphs = paths.some((path) => /\bp\d/.test(path))
-  const breaks = /\S\s*\n\s*\S/.test(shown) ? (hasParagraphs ? 2 : 1) : 0
-  const hasBreaks = hasParagraphs && /\S *\n *\S/.test(shown)
+  if (!/\S\s*\n\s*\S/.test(shown)) return wanted
+  const breaks = paths.some((path) => /\bp\d/.test(path)) ? 2 : 1
+  const hasBreaks = breaks === 2 && /\S *\n *\S/.test(shown)
   const linesOf = (text: string) =>
     text.replace(/[\u200b\ufeff]/g, '').replace(/ *\n(?: *\n)*/g, (gap) => {
       const count = gap.split('\n').length - 1
-      if (!breaks) return '\n'.repeat(count)
-      if (count === 1 && hasBreaks) return '\v'
-      return '\n'.repeat(count > breaks ? 1 + Math.max(1, Math.round((count - breaks) / (breaks + 1))) : 1)
+      return count === 1 && hasBreaks ? '\v' : '\n'.repeat(1 + Math.ceil((count - breaks) / (breaks + 1)))
     })
   const [old, wish] = [shown, wanted].map((text) => linesOf(text.trim()).split('\n\n').length) as [number, number]
-  const isSpaced = wish > old || (!hasParagraphs && old > 1 && wish === 1)
-  return isNeeded || !breaks || isSpaced ? linesOf(wanted) : undefined
+  const isSpaced = wish > old || (breaks === 1 && old > 1 && wish === 1)
+  return isNeeded || isSpaced ? linesOf(wanted) : undefined
 }
