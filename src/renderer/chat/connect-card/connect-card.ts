@@ -14,13 +14,11 @@ export interface ConnectCard {
   body: string
   button: string
   action: 'settings' | 'agents' | 'reopen' | 'connect' | 'login'
-  /** The agent can't be used: another attempt may help. */
-  isUnusable?: true
 }
 
 function unusableAgent({ vendor, agent, claudeApiKey }: AppState): ConnectCard {
   const label = vendorLabel(vendor)
-  const card = { isUnusable: true, action: 'agents' } as const
+  const card = { action: 'agents' } as const
   if (agent.status === 'login_required' && vendor === 'claude' && !claudeApiKey.enabled) {
     return {
       ...card,
@@ -143,7 +141,7 @@ export function addConnectCard(page: ChatPage) {
     show(card.title, card.body)
     setText(button, card.button)
     action = card.action
-    retry.hidden = !card.isUnusable || card.action === 'login'
+    retry.hidden = !UNUSABLE_STATUSES.includes(state.agent.status)
   }
 
   async function request(pressed: HTMLButtonElement, run: () => Promise<Result>, failed: (error?: string) => string) {

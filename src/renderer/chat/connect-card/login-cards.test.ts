@@ -16,6 +16,7 @@ test('the Claude login stays in the card whatever the state says, and follows on
     answers: {
       'agent.claudeLogin': () => ({ ok: true }),
       'agent.submitLoginCode': (code: string) => ({ ok: code !== '' }),
+      'agent.restart': () => ({ ok: true }),
     },
   })
   const title = () => page.locator('#connectTitle').innerText()
@@ -24,6 +25,9 @@ test('the Claude login stays in the card whatever the state says, and follows on
     return (await called('agent.claudeLogin'))[1]
   }
   await send('agent.onState', lapsed)
+  // A single refused request doesn't mean that the login is gone.
+  await page.getByRole('button', { name: '다시 시도' }).click()
+  await called('agent.restart')
   const cancelled = await start()
   await page.getByRole('button', { name: '취소' }).click()
   await called('agent.cancelLogin')
