@@ -68,6 +68,10 @@ test('the activity shows what a task does and what its user has not seen', () =>
     [ready, 'idle (no change)'],
     [starting, 'starting'],
     [ready, 'idle'],
+    // A lost login leaves nothing to look at once it is back.
+    [fail, 'error'],
+    [starting, 'starting'],
+    [ready, 'idle'],
     [begin, 'running'],
     [() => ask('one'), 'waiting unseen'],
     [() => ask('two'), 'waiting unseen'],

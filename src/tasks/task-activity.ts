@@ -62,7 +62,7 @@ export function createTaskActivity({
     },
     /** An error after the user's stop is part of the stop. */
     fail() {
-      if (!cancelled) change('error', { attention: true })
+      if (!cancelled) change('error')
     },
     cancel() {
       cancelled = true

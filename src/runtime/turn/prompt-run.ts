@@ -107,7 +107,7 @@ export function createPromptRun(
     if (noConsent) return { error: noConsent.error }
     const session = sessions.current
     if (!session) {
-      task.activity.fail()
+      task.activity.finish(true)
       return { error: NOT_READY }
     }
     const { startGen } = sessions
@@ -116,7 +116,7 @@ export function createPromptRun(
       const refusal = await turnSteps.refusal()
       if (refusal) return { error: refusal }
     } catch (error) {
-      task.activity.fail()
+      task.activity.finish(true)
       return { error: messageOf(error) }
     }
     if (!isCurrent()) return { error: CHANGED }
