@@ -125,7 +125,7 @@ test('the agent leaves the page on screen in which the user writes', async () =>
   expect(screen()).toEqual(onTab(B))
 })
 
-test("the user's own click on a button that asks for a text says why nothing happens", async () => {
+test("the user's own click on a button that asks for a text says why nothing happens, until the page is left", async () => {
   let isHers = false
   const { panel, window, open } = start({
     createDriver: (page) => ({ ...createFakeTab(page as unknown as FakePage), hasJustActed: () => isHers }),
@@ -140,6 +140,8 @@ test("the user's own click on a button that asks for a text says why nothing hap
     '',
     '이 페이지의 입력 창은 앱에서 열 수 없어요. 다른 브라우저에서 하세요.',
   ])
+  window.views.at(-1)?.webContents.emit('did-navigate')
+  expect(panel.state().notice).toBe('')
 })
 
 test('a tab that is closed while it loads leaves no notice', async () => {

@@ -58,7 +58,8 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     mayOpenPopup: (opener) => !disposed && popups.mayOpen(opener),
     onPopup: popups.onOpen,
     onNavigation: (tab) => notice.tabId && host.getTab(String(notice.tabId))?.driver === tab && setNotice(''),
-    notice: setNotice,
+    // A page has something to say only of what is done in it, so it is in front.
+    notice: (text) => setNotice(text, activeTabId),
     onPageClosed: closeDeadTabs,
   })
   const host = createBrowserHost({
@@ -130,7 +131,8 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   }
 
   function wakeTab(id: string) {
-    host.touch(id).catch(() => isListed(id) && setNotice('잠든 탭을 다시 열지 못했어요. 탭을 닫고 다시 열어 주세요.'))
+    const failed = '잠든 탭을 다시 열지 못했어요. 탭을 닫고 다시 열어 주세요.'
+    host.touch(id).catch(() => isListed(id) && setNotice(failed, id))
   }
 
   function bringToFront(id: string) {
@@ -231,7 +233,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
       )
     if (!isCurrent() || !isListed(tabId)) return { ok: false, code: 'execution_canceled' }
     if (!failed) return { ok: true, tabId }
-    setNotice('새 탭을 준비하지 못했어요. 탭을 닫고 다시 열어 주세요.')
+    setNotice('새 탭을 준비하지 못했어요. 탭을 닫고 다시 열어 주세요.', tabId)
     return { ok: false, code: 'tab_load_failed' }
   }
 
