@@ -11,6 +11,34 @@ const cards = Array.from({ length: 30 }, (_, index) => ({
   promptTemplate: '{쇼핑몰} 매출을 정리해줘',
 }))
 
+test('the reasons are read again when the chat comes to the screen, and no click is lost if they are the same', async () => {
+  let reason = '어제예요'
+  const { page, called, send } = await bench.open('chat', {
+    answers: {
+      'agent.getTaskCards': () => ({ version: 'v', cards: [{ ...cards[0], reason }] }),
+      'agent.getTaskCardVisibility': () => true,
+    },
+  })
+  await send('agent.onState', READY)
+  await called('agent.getTaskCards')
+  async function comeBack() {
+    await send('agent.onTaskCardVisibilityChanged', false)
+    await send('agent.onTaskCardVisibilityChanged', true)
+    await called('agent.getTaskCards')
+  }
+  await page.getByText(reason).waitFor()
+  reason = '오늘이에요'
+  await comeBack()
+  await page.getByText(reason).waitFor()
+
+  await page.getByRole('button', { name: '부탁하기' }).hover()
+  await page.mouse.down()
+  await comeBack()
+  await page.evaluate(() => new Promise(requestAnimationFrame))
+  await page.mouse.up()
+  expect(await page.locator('#input').inputValue()).toContain('매출을 정리해줘')
+})
+
 test('a card is reported when it can be seen; a shop change drops its reason and its draft', async () => {
   let loads = 0
   const { page, calls, called, send } = await bench.open('chat', {

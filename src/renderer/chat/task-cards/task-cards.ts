@@ -1,4 +1,5 @@
 import './task-cards.css'
+import { changeDetector } from '../../../shared/change-detector.js'
 import { onDemand } from '../../../shared/on-demand.js'
 import {
   type CardShop,
@@ -38,6 +39,7 @@ export function addTaskCards({ agent, getState, onState, conversation, composer 
   let lastLoad = 0
   /** Null until the task has reported it. */
   let isViewVisible: boolean | null = null
+  const isChanged = changeDetector()
   /** Cards that were reported as shown. */
   const shown = new Set<string>()
 
@@ -108,6 +110,8 @@ export function addTaskCards({ agent, getState, onState, conversation, composer 
     const cards: ShownCard[] = isEmpty() ? [...(own ? [own] : []), ...sortCards(set?.cards ?? [])] : []
     const categories = new Set([ALL, ...cards.map((card) => card.category).filter(Boolean)])
     if (!categories.has(category)) category = ALL
+    // Drawn anew, a button would lose the click that has begun on it.
+    if (!isChanged(cards, category)) return watchRows()
     const buttons = () => [...section.querySelectorAll('button')]
     const focused = buttons().find((button) => button === document.activeElement)?.dataset.key
     section.hidden = cards.length === 0
@@ -120,6 +124,7 @@ export function addTaskCards({ agent, getState, onState, conversation, composer 
   }
 
   async function loadTaskCards() {
+    if (conversation.transcript.items.length > 0) return
     const load = ++lastLoad
     const loaded = await agent.getTaskCards().catch(() => null)
     // After a failure the cards on screen stay.
@@ -130,6 +135,8 @@ export function addTaskCards({ agent, getState, onState, conversation, composer 
   }
 
   function setViewVisible(visible: boolean) {
+    // An empty chat can stay open for days, and the reasons are those of one.
+    if (visible && isViewVisible === false) void loadTaskCards()
     isViewVisible = visible
     watchRows()
   }
@@ -141,10 +148,9 @@ export function addTaskCards({ agent, getState, onState, conversation, composer 
     // The reasons applied to the other shop.
     set &&= { ...set, cards: set.cards.map((card) => ({ ...card, reason: null })) }
     renderTaskCards()
-    if (conversation.transcript.items.length === 0) void loadTaskCards()
+    void loadTaskCards()
   })
   conversation.onRestore(() => {
-    if (!isEmpty()) return
     shown.clear()
     composer.setCardDraft(null)
     void loadTaskCards()
@@ -155,6 +161,7 @@ export function addTaskCards({ agent, getState, onState, conversation, composer 
     for (const button of list.querySelectorAll('button')) button.disabled = !isReady()
   })
   document.addEventListener('visibilitychange', watchRows)
+  window.addEventListener('online', loadTaskCards)
   agent.onTaskCardVisibilityChanged(setViewVisible)
   agent.getTaskCardVisibility().then(
     (visible) => setViewVisible(isViewVisible ?? visible),
