@@ -15,7 +15,7 @@ import { TURN_RUNNING } from './account-requests.js'
 interface AgentRequestDependencies {
   sessions: TaskSessions
   conversation: TaskConversation
-  shop: Pick<TaskShop, 'link' | 'forgetShown'>
+  shop: Pick<TaskShop, 'link' | 'forgetShown' | 'nextRequest'>
   tasks: Pick<TaskList, 'present'>
   webApp: Pick<WebAppView, 'page'>
   /** Stored with the conversation. */
@@ -81,7 +81,7 @@ export function handleAgentRequests(
       return answer
     }
     shop.forgetShown()
-    notice(answer.notice)
+    notice(answer.notice, shop.nextRequest())
     restart()
     // Disconnecting has reached all tasks, too.
     for (const runtime of tasks.present()) runtime.reconnectWrenfield()

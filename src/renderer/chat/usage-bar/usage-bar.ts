@@ -33,12 +33,12 @@ function chip(item: StatusBarItem): HTMLElement {
 export function addUsageBar({ agent, getState, onState }: ChatPage) {
   const bar = byId('usageBar')
   let isRailOpen = true
-  const changed = changeDetector([])
+  const changed = changeDetector([], [])
 
   function draw() {
     const state = getState()
     const items = isRailOpen || !state ? [] : statusBarItems(state)
-    if (!changed(items)) return
+    if (!changed(items, items.map(tooltip))) return
     bar.hidden = items.length === 0
     bar.replaceChildren(...items.map(chip))
   }
