@@ -63,6 +63,7 @@ export function addFigmaCard({ agent, onState, notice }: Pick<ChatPage, 'agent' 
     const next = await agent.figmaStatus().catch(() => null)
     if (read !== lastRead || next?.status === figmaState?.status) return
     figmaState = next
+    if (next?.status === 'connected' && !figmaLoginId) hide()
     listeners.emit(next)
   }
 

@@ -49,7 +49,10 @@ test('the Claude login stays in the card whatever the state says, and follows on
 
 test('the Figma card recovers from a refusal and a failure, and ignores a login that was closed', async () => {
   const answers = [{ ok: false, error: '준비된 뒤 눌러 주세요.' }, { ok: true }, { ok: true }]
-  const { page, send, called } = await bench.open('chat', { answers: { 'agent.figmaLogin': () => answers.shift() } })
+  let status = 'needs-auth'
+  const { page, send, called } = await bench.open('chat', {
+    answers: { 'agent.figmaLogin': () => answers.shift(), 'agent.figmaStatus': () => ({ status }) },
+  })
   const card = page.locator('#figmaCard')
   async function start() {
     await card.getByRole('button', { name: '피그마 연결' }).click()
@@ -71,6 +74,12 @@ test('the Figma card recovers from a refusal and a failure, and ignores a login 
   await called('agent.cancelFigmaLogin')
   await send('agent.onFigmaLoginProgress', { loginId, phase: 'done' })
   expect([await card.isVisible(), await page.locator('#notices').innerText()]).toEqual([false, ''])
+
+  await send('agent.onFigmaRequired', { vendorLabel: 'Codex' })
+  await card.waitFor()
+  status = 'connected'
+  await send('agent.onFigmaChanged', undefined)
+  await card.waitFor({ state: 'hidden' })
 })
 
 test('a failed connection is no longer reported once the shop is connected another way', async () => {
