@@ -3,7 +3,7 @@ import { byId } from '../shared/elements.js'
 import { type Composer, createComposer } from './composer/composer.js'
 import { type Conversation, createConversation } from './conversation.js'
 import { createListeners } from './listeners.js'
-import { createNotices } from './notices.js'
+import { createNotices, type Notices } from './notices.js'
 
 /** What the parts of the chat page share. */
 export interface ChatPage {
@@ -13,8 +13,9 @@ export interface ChatPage {
   getState(): AppState | null
   /** Subscribes to every state, the first included. */
   onState(listener: (state: AppState) => void): void
-  /** Shows one line above the conversation until the next one replaces it, or it is no longer true. */
-  notice(text: string, warn?: boolean): void
+  /** Shows one line above the conversation about what the user has just done, until her next message. */
+  notice: Notices['show']
+  endNotice: Notices['end']
   conversation: Conversation
   composer: Pick<Composer, 'prefill' | 'setCardDraft' | 'focus' | 'setPlaceholder' | 'dictate' | 'onDictationSent'>
   sendQueue: Pick<Composer['sendQueue'], 'submit' | 'cancelTurn'>
@@ -24,14 +25,14 @@ export interface ChatPage {
 export function createChatPage(agent: typeof window.agent): ChatPage {
   let state: AppState | null = null
   const notices = createNotices(byId('notices'))
-  const notice = notices.show
-  const conversation = createConversation(notice, agent)
-  const composer = createComposer(conversation, notice, agent)
+  const conversation = createConversation(notices.keep, agent)
+  const composer = createComposer(conversation, notices, agent)
   const stateListeners = createListeners<[AppState]>()
 
   function setState(next: AppState) {
-    // The same failure also stands above the conversation.
-    if (state?.agent.error && state.agent.error !== next.agent.error) notices.end(state.agent.error)
+    // The same failures also stand above the conversation.
+    if (state?.agent.error !== next.agent.error) notices.end(state?.agent.error ?? null)
+    if (state?.wrenfield.error !== next.wrenfield.error) notices.end(state?.wrenfield.error ?? null)
     state = next
     stateListeners.emit(next)
   }
@@ -40,7 +41,7 @@ export function createChatPage(agent: typeof window.agent): ChatPage {
   // `pagehide` is the later of the two and misses nothing, but on some platforms its message no longer reaches the main
   // process.
   for (const type of ['beforeunload', 'pagehide']) window.addEventListener(type, () => conversation.flushSave())
-  agent.onNotice((text) => notice(text))
+  agent.onNotice((text) => notices.keep(text))
   agent.onNoticeEnd(notices.end)
   agent.onState((next) => {
     // Only now has a stored conversation been restored, or its event is next in the queue: an earlier save under its id
@@ -60,7 +61,8 @@ export function createChatPage(agent: typeof window.agent): ChatPage {
     agent,
     getState: () => state,
     onState: stateListeners.add,
-    notice,
+    notice: notices.show,
+    endNotice: notices.end,
     conversation,
     composer,
     sendQueue: composer.sendQueue,

@@ -24,7 +24,8 @@ const PLACEHOLDERS = { words: '질문에 답을 적어 보내도 돼요', choice
 const PLACEHOLDER = /\{[^{}\n]+\}/
 
 /** The composer: the message box, the attachments, and the buttons that send and stop. */
-export function createComposer(conversation: Conversation, notice: Notices['show'], agent: typeof window.agent) {
+export function createComposer(conversation: Conversation, notices: Notices, agent: typeof window.agent) {
+  const notice = notices.show
   const form = byId('form', HTMLFormElement)
   const input = byId('input', HTMLTextAreaElement)
   const attachButton = byId('attachBtn', HTMLButtonElement)
@@ -46,7 +47,8 @@ export function createComposer(conversation: Conversation, notice: Notices['show
   const draft = createDraft(input, agent, conversation.asksForSecret)
   const dictationListeners = createListeners()
 
-  const attachments = createAttachments(drawAttachments, notice, { filePath })
+  // The message may have gone without the file before anybody has read why.
+  const attachments = createAttachments(drawAttachments, notices.keep, { filePath })
   const chips = createAttachmentChips(byId('attachments'), {
     remove: attachments.remove,
     stopScreenRead: () => attachments.setScreenRead(false),
@@ -57,7 +59,7 @@ export function createComposer(conversation: Conversation, notice: Notices['show
     { changed: attachments.setBrowserContext, notice },
     agent,
   )
-  const sendQueue = createSendQueue(conversation, notice, agent, (messages) => {
+  const sendQueue = createSendQueue(conversation, notices, agent, (messages) => {
     // What is being written now takes precedence. The messages stay in the conversation.
     if (input.value || !attachments.isEmpty) return
     // Not by `edit`, which takes the focus: the user may be in the terminal.

@@ -39,10 +39,7 @@ function openPage() {
         busy = false
       },
     },
-    (text) => {
-      notices.push(text)
-      return () => notices.splice(notices.indexOf(text), 1)
-    },
+    { show: (text) => notices.push(text), end: () => notices.splice(0) },
     {
       send(text, _attachments, options) {
         calls.push(`${options?.browser?.tabId === CLOSED.tabId ? 'refuse' : 'send'} ${text}`)

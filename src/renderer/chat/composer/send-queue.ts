@@ -27,7 +27,7 @@ export function createSendQueue(
     Conversation,
     'transcript' | 'busy' | 'markDirty' | 'wait' | 'moveToEnd' | 'startTurn' | 'endTurn'
   >,
-  notice: Notices['show'],
+  { show: notice, end: endNotice }: Pick<Notices, 'show' | 'end'>,
   agent: Pick<typeof window.agent, 'send' | 'steer' | 'cancel' | 'queueTaskCardEvent'>,
   /** Returns the messages that no agent will get to the user. */
   giveBack: (messages: Pick<WaitingMessage, 'text' | 'content'>[]) => void,
@@ -40,8 +40,6 @@ export function createSendQueue(
   let isFollowing = false
   let stops = 0
   let turns = 0
-  /** Removes the notice of the last turn that failed or was stopped. */
-  let endNotice = () => {}
 
   function addItem(text: string, tag: string | null, { shown, browser }: MessageContent) {
     const item = conversation.transcript.addUser(text, tag, shown, browser)
@@ -75,11 +73,11 @@ export function createSendQueue(
       const answer = await agent.send(text, payload, { screen, browser, ...fromCard })
       wasStopped = answer.error === undefined && answer.stopReason === 'cancelled'
       // After a correction, the next turn shows why this one has stopped.
-      if (wasStopped && !queue[0]?.wasSteer) endNotice = notice('요청이 중지됐어요. 다시 보내 주세요.')
+      if (wasStopped && !queue[0]?.wasSteer) notice('요청이 중지됐어요. 다시 보내 주세요.')
       // An agent that is gone for good has a card of its own.
-      else if (answer.error !== undefined && !answer.closed) endNotice = notice(answer.error, true)
+      else if (answer.error !== undefined && !answer.closed) notice(answer.error, true)
     } catch (error) {
-      endNotice = notice(messageOf(error) || '요청을 보내지 못했어요.', true)
+      notice(messageOf(error) || '요청을 보내지 못했어요.', true)
     }
     endTurn(wasStopped)
   }

@@ -116,12 +116,12 @@ export function connectCard(state: AppState): ConnectCard | null {
 
 /** Shows the card above the message box and handles its buttons. The new state hides the card. */
 export function addConnectCard(page: ChatPage) {
-  const { agent, notice } = page
+  const { agent, notice, endNotice } = page
   const element = byId('connectCard')
   const button = byId('connectBtn', HTMLButtonElement)
   const retry = byId('connectRetry', HTMLButtonElement)
   let action: ConnectCard['action'] = 'settings'
-  let connectFailed = false
+  let failure = ''
   const login = createChatLogin(page, { show, hide, redraw })
 
   function show(title: string, body: string) {
@@ -147,7 +147,6 @@ export function addConnectCard(page: ChatPage) {
   async function request(pressed: HTMLButtonElement, run: () => Promise<Result>, failed: (error?: string) => string) {
     const answer = await whileBusy(pressed, () => answerOf(run()))
     if (!answer.ok) notice(failed(answer.error), true)
-    return answer.ok
   }
   const openSettings = (section?: SetupSection) =>
     request(
@@ -161,18 +160,11 @@ export function addConnectCard(page: ChatPage) {
     settings: () => openSettings(),
     agents: () => openSettings('agents'),
     reopen: () => restart(button),
-    async connect() {
-      const isConnected = await request(button, agent.connect, (error) => `연결 실패: ${error || '알 수 없는 이유'}`)
-      connectFailed ||= !isConnected
-    },
+    connect: () => request(button, agent.connect, (error) => (failure = `연결 실패: ${error || '알 수 없는 이유'}`)),
   }
   button.addEventListener('click', () => actions[action]())
   retry.addEventListener('click', () => restart(retry))
   page.onState(redraw)
-  page.onState(({ wrenfield }) => {
-    // Otherwise the error would stay on screen, though a sign-in in the web app has resolved it.
-    if (!connectFailed || wrenfield.status !== 'connected') return
-    connectFailed = false
-    notice('렌필드가 연결됐어요.')
-  })
+  // A sign-in in the web app connects the shop, too.
+  page.onState(({ wrenfield }) => wrenfield.status === 'connected' && endNotice(failure))
 }

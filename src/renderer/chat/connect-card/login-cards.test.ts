@@ -17,6 +17,7 @@ test('the Claude login stays in the card whatever the state says, and follows on
       'agent.claudeLogin': () => ({ ok: true }),
       'agent.submitLoginCode': (code: string) => ({ ok: code !== '' }),
       'agent.restart': () => ({ ok: true }),
+      'agent.send': () => ({ stopReason: 'end_turn' }),
     },
   })
   const title = () => page.locator('#connectTitle').innerText()
@@ -45,6 +46,19 @@ test('the Claude login stays in the card whatever the state says, and follows on
   await page.getByRole('button', { name: '확인 중…', disabled: true }).waitFor()
   await send('agent.onLoginProgress', { loginId, phase: 'done' })
   expect(await page.locator('#connectCard').isVisible()).toBe(false)
+
+  await send('agent.onState', { ...lapsed, agent: { status: 'ready' } })
+  const noticeAfterMessage = async () => {
+    const before = await page.locator('#notices').innerText()
+    await page.locator('#input').fill('다시')
+    await page.locator('#input').press('Enter')
+    await called('agent.send')
+    return [before, await page.locator('#notices').innerText()]
+  }
+  expect(await noticeAfterMessage()).toEqual([expect.stringContaining('방금 질문을 다시 보내 주세요.'), ''])
+  const warning = '설정 파일에 오류가 있어요.'
+  await send('agent.onNotice', warning)
+  expect(await noticeAfterMessage()).toEqual([warning, warning])
 })
 
 test('the Figma card recovers from a refusal and a failure, and ignores a login that was closed', async () => {
@@ -91,7 +105,15 @@ test('a failed connection is no longer reported once the shop is connected anoth
   await page.locator('#connectBtn').click()
   await page.getByText('연결 실패: 취소').waitFor()
   await send('agent.onState', { ...ready, wrenfield: { status: 'connected' } })
-  expect(await page.locator('#notices').innerText()).toBe('렌필드가 연결됐어요.')
+  expect(await page.locator('#notices').innerText()).toBe('')
+
+  // The task itself has found no network.
+  const error = 'fetch failed'
+  await send('agent.onNotice', `렌필드 연결 실패: ${error}`)
+  await send('agent.onState', { ...ready, wrenfield: { status: 'disconnected', error } })
+  expect(await page.locator('#notices').innerText()).toContain(error)
+  await send('agent.onState', { ...ready, wrenfield: { status: 'connected', error: null } })
+  expect(await page.locator('#notices').innerText()).toBe('')
 })
 
 test('an agent that cannot be used offers its settings and another attempt, and is no longer reported after that', async () => {

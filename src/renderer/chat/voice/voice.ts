@@ -13,7 +13,7 @@ const NO_MICROPHONE = '마이크를 열지 못했어요. 다른 앱이 쓰고 �
 
 /** Dictation into the message box, and reading the answer aloud. */
 export function addVoice(page: ChatPage) {
-  const { agent, composer } = page
+  const { agent, composer, notice } = page
   const { voice } = window
   const micButton = byId('micBtn', HTMLButtonElement)
   let micState: VoiceState = 'idle'
@@ -24,15 +24,8 @@ export function addVoice(page: ChatPage) {
   let isHidden = false
   /** The chat was hidden during this dictation. */
   let wasHidden = false
-  /** The last dictation's error message; the next dictation removes it. */
-  let lastNotice: Element | null = null
   const { showVoiceBar, animateWave } = createVoiceBar(composer.setPlaceholder, finishDictation)
   const { stopReading } = createReadAloud(page, () => micState === 'idle' && !isHidden)
-
-  function notice(text: string, warn = false) {
-    page.notice(text, warn)
-    lastNotice = byId('notices').lastElementChild
-  }
 
   function setMic(state: VoiceState) {
     micState = state
@@ -88,7 +81,7 @@ export function addVoice(page: ChatPage) {
   async function startDictation() {
     wasHidden = isCancelled = false
     stopReading()
-    lastNotice?.remove()
+    page.endNotice()
     setMic('busy')
     composer.focus()
     await dictate().catch((error) => notice(messageOf(error), true))
