@@ -57,11 +57,14 @@ test.each([
     '정가 32,000원, 여름 특가 25,600원',
     '<p>정가 <b>32,000원</b>, 여름 특가 25,600원</p>',
   ],
+  ['a price beside a new label', '<p>정가 <b>32,000원</b></p>', '특가 28,000원', '<p>특가 <b>28,000원</b></p>'],
   ['a sentence that goes', '<p>앞이에요. 뒤예요. 끝.</p>', '앞이에요. 끝.', '<p>앞이에요. 끝.</p>'],
   ['a first word that goes', '<p>새 글</p><p><b>끝</b></p>', '글\n\n끝', '<p>글</p><p><b>끝</b></p>'],
   ['an emoji of several signs', '<p><b>가족</b> 👨‍👩‍👧</p>', '가족 👨‍👩‍👦', '<p><b>가족</b> 👨‍👩‍👦</p>'],
   ['a line between two', '<p>가</p><p><b>나</b></p>', '가\n\n다\n\n나', '<p>가⏎다</p><p><b>나</b></p>'],
   ['a line behind a bold one', '<p><b>가</b></p><p>나</p>', '가\n\n다\n\n나', '<p><b>가</b></p><p>다⏎나</p>'],
+  ['a line above a heading', '<p>가</p><h2>나</h2>', '가\n\n다\n\n나', '<p>가⏎다</p><h2>나</h2>'],
+  ['a first line above a heading', '<h2>가</h2><p>나</p>', '다\n\n가\n\n나', /빈 줄을/],
   ['a text below a picture', '<p><img></p>', '가', '<p><img>⏎가</p>'],
   ['a line that goes', '<p>가</p><p>나</p><p><b>다</b></p>', '가\n\n다', '<p>가</p><p><b>다</b></p>'],
   ['an entry', '<ul><li>컵</li><li>솥</li></ul>', '컵\n접시\n솥', '<ul><li>컵⏎접시</li><li>솥</li></ul>'],
@@ -99,9 +102,34 @@ function steps(html: string, wanted: string) {
   ])
 }
 
-test('new words for a link go between its first and last letter, which then go', () => {
-  expect(steps('<p>교환은 <a>교환 신청</a>에서</p>', '교환은 고객센터에서')).toEqual([
-    ['교', ''],
-    ['환 신', '고객센터', 'Delete'],
-  ])
+test.each([
+  [
+    'new words for a link go between its first and last letter, which then go',
+    '<p>교환은 <a>교환 신청</a>에서</p>',
+    '교환은 고객센터에서',
+    [
+      ['교', ''],
+      ['환 신', '고객센터', 'Delete'],
+    ],
+  ],
+  [
+    'a sentence in place of one with a link begins in its plain words',
+    '<p>신청은 <a>이벤트</a>에서 하세요.</p>',
+    '어제 마감했어요.',
+    [
+      ['신청은 ', '어제 마감했어요.'],
+      ['이벤트</a>에서 하세요.', ''],
+    ],
+  ],
+  [
+    'a sentence behind a link begins as a line of its own',
+    '<p>쿠폰은 <a>이벤트</a></p><p>끝</p>',
+    '쿠폰은 이벤트 서두르세요.\n\n끝',
+    [
+      ['</a></p><p>', ' '],
+      ['', '\n서두르세요.'],
+    ],
+  ],
+])('%s', (_name, html, wanted, expected) => {
+  expect(steps(html, wanted)).toEqual(expected)
 })

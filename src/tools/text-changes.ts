@@ -176,15 +176,14 @@ function changesIn({ text, letters }: Line, wanted: string, parts: Part[]): Chan
 /** A line goes with the break before it, unless that is the edge of a cell or a picture. */
 function removeLine(parts: Part[], first: Place, last: Place): Change {
   const own = parts[first.part]!
+  const [above, below] = [parts[first.part - 1], parts[last.part + 1]]
+  const isBeside = (part?: Part): part is Part => !!part && !isPicture(part) && ![own, part].some(isInCell)
   const change = { from: first, to: behind(last), words: '' }
   const lineAbove = own.text.slice(0, first.at).trimEnd().length
   if (lineAbove) return { ...change, from: { part: first.part, at: lineAbove } }
-  const [above, below] = [first.part - 1, last.part + 1].map((part) =>
-    parts[part] && ![own, parts[part]].some(isInCell) && !isPicture(parts[part]) ? parts[part] : undefined,
-  )
-  if (above) return { ...change, from: { part: first.part - 1, at: above.text.length } }
+  if (isBeside(above)) return { ...change, from: { part: first.part - 1, at: above.text.length } }
   // Joined with an empty line, a heading would become a paragraph.
-  const isAlike = below && `${boxesOf(below)}` === `${boxesOf(own)}` && ![own, below].some(isHeading)
+  const isAlike = isBeside(below) && `${boxesOf(below)}` === `${boxesOf(own)}` && ![own, below].some(isHeading)
   return { ...change, takesNext: isAlike }
 }
 
