@@ -125,7 +125,7 @@ test('the agent leaves the page on screen in which the user writes', async () =>
   expect(screen()).toEqual(onTab(B))
 })
 
-test("the user's own click on a button that asks for a text says why nothing happens, until the page is left", async () => {
+test("the user's own click on a button that asks for a text says why nothing happens, also once the page is left", async () => {
   let isHers = false
   const { panel, window, open } = start({
     createDriver: (page) => ({ ...createFakeTab(page as unknown as FakePage), hasJustActed: () => isHers }),
@@ -136,12 +136,10 @@ test("the user's own click on a button that asks for a text says why nothing hap
     window.views.at(-1)?.webContents.emit('prompt-canceled', {}, '반려 사유는?')
     return panel.state().notice
   }
-  expect([noticeAfter(false), noticeAfter(true)]).toEqual([
-    '',
-    '이 페이지의 입력 창은 앱에서 열 수 없어요. 다른 브라우저에서 하세요.',
-  ])
+  const reason = '이 페이지의 입력 창은 앱에서 열 수 없어요. 다른 브라우저에서 하세요.'
+  expect([noticeAfter(false), noticeAfter(true)]).toEqual(['', reason])
   window.views.at(-1)?.webContents.emit('did-navigate')
-  expect(panel.state().notice).toBe('')
+  expect(panel.state().notice).toBe(reason)
 })
 
 test('a tab that is closed while it loads leaves no notice', async () => {

@@ -59,7 +59,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     onPopup: popups.onOpen,
     onNavigation: (tab) => notice.tabId && host.getTab(String(notice.tabId))?.driver === tab && setNotice(''),
     // A page has something to say only of what is done in it, so it is in front.
-    notice: (text) => setNotice(text, activeTabId),
+    notice: (text, tabId = activeTabId) => setNotice(text, tabId),
     onPageClosed: closeDeadTabs,
   })
   const host = createBrowserHost({

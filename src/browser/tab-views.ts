@@ -38,7 +38,8 @@ export function createTabViews(
     onPopup(popup: TabDriver, opener: TabDriver): void
     /** The page is being replaced, or its next one has arrived. */
     onNavigation(tab: TabDriver): void
-    notice(text: string): void
+    /** Shown until the page is left, or with null also afterwards. */
+    notice(text: string, tabId?: string | null): void
     /** A page has closed itself. */
     onPageClosed(): void
   },
@@ -134,7 +135,7 @@ export function createTabViews(
         return driver.close()
       },
     }
-    page.on('prompt-canceled', () => tab.hasJustActed() && listeners.notice(NO_PROMPT))
+    page.on('prompt-canceled', () => tab.hasJustActed() && listeners.notice(NO_PROMPT, null))
     page.on('destroyed', () => views.has(page) && listeners.onPageClosed())
     guards.set(
       page,

@@ -21,8 +21,8 @@ addEventListener(
   'click',
   (event) => {
     const target = event.target as Element
-    // On macOS, the click that brings a window to the front doesn't reach the page.
-    const isAlone = event.timeStamp - clickedAt > APART_MS
+    // On macOS, the click that brings a window to the front doesn't reach the page. A label's click comes once more, at once.
+    const isAlone = event.timeStamp === clickedAt || event.timeStamp - clickedAt > APART_MS
     clickedAt = event.timeStamp
     if (event.detail < 2 || target.closest('video, [data-each-click]')) return
     // The answer to a question takes a click of its own.
