@@ -181,7 +181,10 @@ function removeLine(parts: Part[], first: Place, last: Place): Change {
   const change = { from: first, to: behind(last), words: '' }
   const lineAbove = own.text.slice(0, first.at).trimEnd().length
   if (lineAbove) return { ...change, from: { part: first.part, at: lineAbove } }
-  if (isBeside(above)) return { ...change, from: { part: first.part - 1, at: above.text.length } }
+  // A paragraph goes with one of the blank lines around it.
+  const isSpaced = above?.text === '' && (!below || (isBeside(below) && !below.text)) && isBeside(parts[first.part - 2])
+  const start = first.part - (isSpaced ? 2 : 1)
+  if (isBeside(above)) return { ...change, from: { part: start, at: parts[start]!.text.length } }
   // Joined with an empty line, a heading would become a paragraph.
   const isAlike = isBeside(below) && `${boxesOf(below)}` === `${boxesOf(own)}` && ![own, below].some(isHeading)
   return { ...change, takesNext: isAlike }
@@ -293,16 +296,17 @@ export function findChanges(reading: Reading, wanted: string) {
 }
 
 /**
- * A plain text is written anew where it gets blank lines, or too much else changes: not where only some words are in a `span`,
+ * A plain text is written anew where its blank lines change, or too much else: not where some words that stay are in a `span`,
  * which may be a template's field. For each blank line a browser reports one line break more than between two lines, and as
  * many again. A single one within a paragraph becomes `\v`. A text of one line doesn't tell: there, each line break counts.
  */
 export function asWhole({ shown, parts }: Reading, wanted: string, isNeeded: boolean) {
-  const paths = parts.filter(({ text }) => text).map(({ path }) => path.join(' '))
-  const fields = paths.filter((path) => path.includes('span'))
-  if (fields.length && fields.length < paths.length) return undefined
-  if (!/\S\s*\n\s*\S/.test(shown)) return wanted
-  const breaks = paths.some((path) => /\bp\d/.test(path)) ? 2 : 1
+  const written = parts.filter(({ text }) => text)
+  const isField = ({ path }: Part) => path.some((name) => name.startsWith('span'))
+  const keepsField = written.some((part) => isField(part) && wanted.includes(part.text.trim()))
+  if (keepsField && !written.every(isField)) return undefined
+  if (![shown, wanted].every((text) => /\S\s*\n\s*\S/.test(text))) return wanted
+  const breaks = written.some(({ path }) => path.some((name) => /^p\d/.test(name))) ? 2 : 1
   const hasBreaks = breaks === 2 && /\S *\n *\S/.test(shown)
   const linesOf = (text: string) =>
     text.replace(/[\u200b\ufeff]/g, '').replace(/ *\n(?: *\n)*/g, (gap) => {
@@ -310,6 +314,6 @@ export function asWhole({ shown, parts }: Reading, wanted: string, isNeeded: boo
       return count === 1 && hasBreaks ? '\v' : '\n'.repeat(1 + Math.ceil((count - breaks) / (breaks + 1)))
     })
   const [old, wish] = [shown, wanted].map((text) => linesOf(text.trim()).split('\n\n').length) as [number, number]
-  const isSpaced = wish > old || (breaks === 1 && old > 1 && wish === 1)
+  const isSpaced = wish !== old && (wish > 1 || breaks === 1)
   return isNeeded || isSpaced ? linesOf(wanted) : undefined
 }
