@@ -170,8 +170,8 @@ const READ_BACK = `async function (isTyped, isCode) {
     for (const type of ['input', 'blur']) this.addEventListener(type, () => root.removeEventListener('change', skip, true), { once: true })
     this.dispatchEvent(new Event('change', { bubbles: true, composed: true }))
   }
-  // Code may load another page.
-  if (!isLeft) addEventListener('beforeunload', () => this.blur())
+  // Code may load another page. After a key, the page itself does.
+  if (!isLeft) addEventListener('beforeunload', () => told ?? this.blur())
   // Some pages drop a date a moment after its field is left.
   await ${TURN_SCRIPT}
   const value = this.value ?? this.innerText

@@ -61,7 +61,7 @@ export function expectFilter(page: TypedPage) {
 }
 
 export function notePress(page: TypedPage) {
-  if (page.field) page.field = page.field.isLeft ? undefined : { ...page.field, isLeft: undefined }
+  if (page.field) page.field = { ...page.field, isLeft: undefined }
   page.saved = pause(SAVE_MS)
 }
 

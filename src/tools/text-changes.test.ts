@@ -66,6 +66,12 @@ test.each([
   ['a line above a heading', '<p>가</p><h2>나</h2>', '가\n\n다\n\n나', '<p>가⏎다</p><h2>나</h2>'],
   ['a first line above a heading', '<h2>가</h2><p>나</p>', '다\n\n가\n\n나', /빈 줄을/],
   ['a text below a picture', '<p><img></p>', '가', '<p><img>⏎가</p>'],
+  [
+    'a line between blank ones that goes',
+    '<p>가</p><p></p><p>나</p><p></p><p>다</p>',
+    '가\n\n다',
+    '<p>가</p><p></p><p>다</p>',
+  ],
   ['a line that goes', '<p>가</p><p>나</p><p><b>다</b></p>', '가\n\n다', '<p>가</p><p><b>다</b></p>'],
   ['an entry', '<ul><li>컵</li><li>솥</li></ul>', '컵\n접시\n솥', '<ul><li>컵⏎접시</li><li>솥</li></ul>'],
   ['a line below a list', '<ul><li>컵</li></ul><p>끝</p>', '컵\n\n\n접시\n\n끝', '<ul><li>컵</li></ul><p>접시⏎끝</p>'],
@@ -110,6 +116,24 @@ test.each([
     [
       ['교', ''],
       ['환 신', '고객센터', 'Delete'],
+    ],
+  ],
+  [
+    'an emoji at the edge of a link is one letter',
+    '<p><a>🛒 가기</a></p>',
+    '🎁 받기',
+    [
+      ['🛒', ''],
+      [' ', '🎁 받', 'Delete'],
+    ],
+  ],
+  [
+    'a line above one that begins with a link gets an empty line first',
+    '<p><a>이벤트</a></p><p>끝</p>',
+    '공지\n\n이벤트\n\n끝',
+    [
+      ['', '공지'],
+      ['', '\n'],
     ],
   ],
   [

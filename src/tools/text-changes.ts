@@ -119,10 +119,11 @@ function typeOver(parts: Part[], pieces: Change[], words: string): Change[] {
     return [...remove(before), { from, to, words }, ...remove(after)]
   }
   // Beside the first and last letters of a link, they would land outside.
-  const start = behind(from)
-  const end = { ...to, at: Math.max(start.at, to.at - 1) }
+  const signs = signsIn(text.slice(from.at, to.at))
+  const start = { ...from, at: from.at || signs[0]!.length }
+  const end = { ...to, at: Math.max(start.at, to.at - signs.at(-1)!.length) }
   const typed = { from: start, to: end, words, takesNext: end.at < to.at }
-  return [...remove([...before, { from, to: start, words: '' }]), typed, ...remove(after)]
+  return [...remove(from.at ? before : [...before, { from, to: start, words: '' }]), typed, ...remove(after)]
 }
 
 /** The places in which the words of a line differ. */
@@ -218,7 +219,7 @@ function addLines({ parts, endsLists }: Reading, words: string, gaps: string[], 
   /** The nearer line is the better one, then an entry, then one without a format. */
   const rank = (part: Part, gap: number) =>
     gap * 4 - 2 * Number(boxesOf(part).some((box) => box.startsWith('li'))) + Number(isMarked(part))
-  const isBelow = lower && fits(lower, after) && !isHeading(lower) && !isLink(lower)
+  const isBelow = lower && fits(lower, after) && !isHeading(lower)
   if (above && upper && fits(upper, before) && !(isBelow && rank(lower, after) < rank(upper, before))) {
     const own = upper.path.find((name) => /^p\d/.test(name))
     const isInParagraph = own && lower?.path.includes(own) && before + after < 3
@@ -226,6 +227,7 @@ function addLines({ parts, endsLists }: Reading, words: string, gaps: string[], 
   }
   const empty = free.find((part) => !isPicture(part))
   if (empty && !(isBelow && after < before)) return fill(empty)
+  if (isBelow && isLink(lower)) return [change({ part: below!.part, at: 0 }, words), change(below!, '\n')]
   if (isBelow) return change(below!, `${words}\n`)
   if (free[0]) return fill(free[0])
   const isListEnd = endsLists && /^[uo]l\d+ li\d+$/.test(boxesOf(upper).join(' '))
@@ -286,7 +288,7 @@ export function findChanges(reading: Reading, wanted: string) {
     const [above, below] = [lines[next - 1]?.letters.at(-1), lines[next]?.letters[0]]
     const added = addLines(reading, words, wish.gaps.slice(step.wanted, end + 1), above, below)
     if (!added) return refuse(NO_PLACE)
-    changes.push(added)
+    changes.push(...[added].flat())
   }
   if (!changes.length) return refuse(wanted.trim() === shown.trim() ? '' : SAME)
   const touched = changes.map(({ from, to }) => parts.slice(from.part, to.part + 1))
@@ -311,7 +313,8 @@ export function asWhole({ shown, parts }: Reading, wanted: string, isNeeded: boo
   const linesOf = (text: string) =>
     text.replace(/[\u200b\ufeff]/g, '').replace(/ *\n(?: *\n)*/g, (gap) => {
       const count = gap.split('\n').length - 1
-      return count === 1 && hasBreaks ? '\v' : '\n'.repeat(1 + Math.ceil((count - breaks) / (breaks + 1)))
+      const blanks = count > breaks ? Math.round((count - breaks) / (breaks + 1)) || 1 : 0
+      return count === 1 && hasBreaks ? '\v' : '\n'.repeat(1 + blanks)
     })
   const [old, wish] = [shown, wanted].map((text) => linesOf(text.trim()).split('\n\n').length) as [number, number]
   const isSpaced = wish !== old && (wish > 1 || breaks === 1)

@@ -38,6 +38,16 @@ test('a double click presses a button once, but goes back twice; a second click 
   await expect.poll(() => page.locator('input').isChecked()).toBe(true)
 })
 
+test('a double click leaves the focus where its first click has put it', async () => {
+  const { page } = await bench.open('chat')
+  await page.evaluate(() => {
+    document.body.innerHTML = '<input><button>쓰기</button>'
+    document.querySelector('button')!.onclick = () => document.querySelector('input')!.focus()
+  })
+  await page.locator('button').dblclick()
+  await page.locator('input:focus').waitFor()
+})
+
 test('a double click on a video fills the screen', async () => {
   const { page } = await bench.open('chat')
   await page.evaluate(async () => {

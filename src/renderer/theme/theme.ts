@@ -21,8 +21,9 @@ addEventListener(
   'click',
   (event) => {
     const target = event.target as Element
-    // On macOS, the click that brings a window to the front doesn't reach the page. A label's click comes once more, at once.
-    const isAlone = event.timeStamp === clickedAt || event.timeStamp - clickedAt > APART_MS
+    // On macOS, the click that brings a window to the front doesn't reach the page. What a label passes on has its time.
+    const isPassedOn = target instanceof HTMLInputElement && event.timeStamp === clickedAt
+    const isAlone = isPassedOn || event.timeStamp - clickedAt > APART_MS
     clickedAt = event.timeStamp
     if (event.detail < 2 || target.closest('video, [data-each-click]')) return
     // The answer to a question takes a click of its own.
@@ -30,5 +31,11 @@ addEventListener(
     event.preventDefault()
     event.stopImmediatePropagation()
   },
+  true,
+)
+// Nor does the second one take the focus from where the first has put it.
+addEventListener(
+  'mousedown',
+  (event) => event.detail > 1 && (event.target as Element).closest('button') && event.preventDefault(),
   true,
 )
