@@ -20,14 +20,11 @@ const UNHIDE_DIALOGS = `
 
 /**
  * Resolves once the page has no other task left: many start a request only some tasks after an input. An idle callback
- * would wait for the next frame as well, which a hidden page seldom draws.
+ * would wait for the next frame as well, which a hidden page seldom draws. A page may have a scheduler of its own.
  */
-export const IDLE_SCRIPT = `new Promise((resolve) => {
-  const rest = () => {${UNHIDE_DIALOGS} resolve() }
-  // A page may have a scheduler of its own.
-  if (window.scheduler instanceof window.Scheduler) scheduler.postTask(rest, { priority: 'background' })
-  else requestIdleCallback(rest, { timeout: 100 })
-})`
+export const IDLE_SCRIPT = `(window.scheduler instanceof Scheduler ? scheduler : {
+  postTask: (task) => new Promise((rested) => { setTimeout(() => rested(task()), 100) }),
+}).postTask(() => {${UNHIDE_DIALOGS}}, { priority: 'background' })`
 
 /** Resolves once the page has had its turn after an input: it may put back a text of its own. Some pages never rest. */
 export const TURN_SCRIPT = `Promise.race([${IDLE_SCRIPT}, new Promise((late) => { setTimeout(late, 500) })])`

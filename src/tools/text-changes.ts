@@ -89,10 +89,9 @@ function pair(old: string[], wanted: string[]) {
   }
   const pairs: { old?: number; wanted?: number }[] = []
   for (let i = 0, j = 0; i < old.length || j < wanted.length; ) {
-    const [hasOld, hasWanted] = [i < old.length, j < wanted.length]
-    if (hasOld && old[i] === wanted[j]) pairs.push({ old: i++, wanted: j++ })
-    else if (hasWanted && left[i]![j] === left[i]![j + 1]! + 1) pairs.push({ wanted: j++ })
-    else if (hasOld && left[i]![j] === left[i + 1]![j]! + 1) pairs.push({ old: i++ })
+    if (old[i] === wanted[j]) pairs.push({ old: i++, wanted: j++ })
+    else if (left[i]![j] === left[i]![j + 1]! + 1) pairs.push({ wanted: j++ })
+    else if (left[i]![j] === left[i + 1]![j]! + 1) pairs.push({ old: i++ })
     else pairs.push({ old: i++, wanted: j++ })
   }
   return pairs
@@ -112,18 +111,17 @@ function typeOver(parts: Part[], pieces: Change[], words: string): Change[] {
   if (!words) return remove(pieces)
   const written = pieces.filter(({ from, to }) => parts[from.part]!.text.slice(from.at, to.at).trim())
   const piece = written.find(({ from }) => !isMarked(parts[from.part]!)) ?? written[0] ?? pieces[0]!
-  const { from, to } = piece
   const [before, after] = [pieces.slice(0, pieces.indexOf(piece)), pieces.slice(pieces.indexOf(piece) + 1)]
-  const { path, text } = parts[from.part]!
-  if (!isLink({ path }) || (from.at && to.at < text.length)) {
-    return [...remove(before), { from, to, words }, ...remove(after)]
+  let { from, to } = piece
+  const own = parts[from.part]!
+  if (isLink(own) && (!from.at || to.at === own.text.length)) {
+    // Beside the first and last letters of a link, they would land outside.
+    const signs = signsIn(own.text.slice(from.at, to.at))
+    if (!from.at) before.push({ from, to: { ...from, at: signs[0]!.length }, words: '' })
+    from = from.at ? from : before.at(-1)!.to
+    to = { ...to, at: Math.max(from.at, to.at - signs.at(-1)!.length) }
   }
-  // Beside the first and last letters of a link, they would land outside.
-  const signs = signsIn(text.slice(from.at, to.at))
-  const start = { ...from, at: from.at || signs[0]!.length }
-  const end = { ...to, at: Math.max(start.at, to.at - signs.at(-1)!.length) }
-  const typed = { from: start, to: end, words, takesNext: end.at < to.at }
-  return [...remove(from.at ? before : [...before, { from, to: start, words: '' }]), typed, ...remove(after)]
+  return [...remove(before), { from, to, words, takesNext: to.at < piece.to.at }, ...remove(after)]
 }
 
 /** The places in which the words of a line differ. */

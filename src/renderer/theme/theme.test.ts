@@ -1,4 +1,3 @@
-import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { usePageBench } from '../../../test/support/page-bench.js'
 
@@ -23,19 +22,13 @@ test('a double click presses a button once, but goes back twice; a second click 
   await expect.poll(pressed).toEqual(['reload', 'back', 'back'])
 
   // On macOS, the click before it has only brought the window to the front.
+  const { x, y } = (await reload.boundingBox())!
   const mouse = await page.context().newCDPSession(page)
-  async function clickLast(target: Locator, seconds: number) {
-    const { x, y } = (await target.boundingBox())!
-    const press = { x: x + 5, y: y + 5, button: 'left', clickCount: 2, timestamp: Date.now() / 1000 + seconds } as const
-    for (const type of ['mousePressed', 'mouseReleased'] as const) {
-      await mouse.send('Input.dispatchMouseEvent', { type, ...press })
-    }
+  const press = { x: x + 5, y: y + 5, button: 'left', clickCount: 2, timestamp: Date.now() / 1000 + 10 } as const
+  for (const type of ['mousePressed', 'mouseReleased'] as const) {
+    await mouse.send('Input.dispatchMouseEvent', { type, ...press })
   }
-  await clickLast(reload, 10)
   await expect.poll(pressed).toEqual(['reload', 'back', 'back', 'reload'])
-  await page.evaluate("document.body.innerHTML = '<label>자동 검수 <input type=checkbox></label>'")
-  await clickLast(page.locator('label'), 20)
-  await expect.poll(() => page.locator('input').isChecked()).toBe(true)
 })
 
 test('a double click leaves the focus where its first click has put it', async () => {

@@ -13,6 +13,7 @@ addEventListener('animationstart', ({ animationName, target }) => {
   for (const animation of target.getAnimations()) animation.startTime = 0
 })
 
+const isOn = ({ target }: Event, names: string) => target instanceof Element && target.closest(names)
 /** Longer than any double click. */
 const APART_MS = 3000
 let clickedAt = 0
@@ -20,22 +21,16 @@ let clickedAt = 0
 addEventListener(
   'click',
   (event) => {
-    const target = event.target as Element
-    // On macOS, the click that brings a window to the front doesn't reach the page. What a label passes on has its time.
-    const isPassedOn = target instanceof HTMLInputElement && event.timeStamp === clickedAt
-    const isAlone = isPassedOn || event.timeStamp - clickedAt > APART_MS
+    // On macOS, the click that brings a window to the front doesn't reach the page.
+    const isAlone = event.timeStamp - clickedAt > APART_MS
     clickedAt = event.timeStamp
-    if (event.detail < 2 || target.closest('video, [data-each-click]')) return
+    if (event.detail < 2 || isOn(event, 'video, [data-each-click]')) return
     // The answer to a question takes a click of its own.
-    if ((event.detail > 2 || isAlone) && !target.closest('.ask, dialog')) return
+    if ((event.detail > 2 || isAlone) && !isOn(event, '.ask, dialog')) return
     event.preventDefault()
     event.stopImmediatePropagation()
   },
   true,
 )
 // Nor does the second one take the focus from where the first has put it.
-addEventListener(
-  'mousedown',
-  (event) => event.detail > 1 && (event.target as Element).closest('button') && event.preventDefault(),
-  true,
-)
+addEventListener('mousedown', (event) => event.detail > 1 && isOn(event, 'button') && event.preventDefault())
