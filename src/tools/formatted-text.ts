@@ -1,7 +1,7 @@
 import { DELETE, keyEvents, LINE_BREAK, NEW_PARAGRAPH, signEvents } from './keys.js'
 import { TURN_SCRIPT } from './next-task.js'
 import type { UsedField } from './page-fields.js'
-import { asWhole, type Change, findChanges, type Reading } from './text-changes.js'
+import { asWhole, type Change, findChanges, isBefore, type Reading } from './text-changes.js'
 
 /**
  * Whether an editor holds words or pictures, and more than plain paragraphs, such as a link, a mention or a bold word: typing over all
@@ -180,17 +180,21 @@ export async function changeText(editor: Editor, text: string, isAdded: boolean,
   if (whole !== undefined) return whole
   if (refusal) await editor.call(REFUSE, refusal)
   while (changes.length) {
-    await makeChange(editor, changes.pop()!, reading.isPasted)
+    const made = changes.pop()!
+    await makeChange(editor, made, reading.isPasted)
     const old = reading
     reading = await read()
     if (reading.shown === old.shown) {
       await editor.call(REFUSE, '편집기가 새 글을 받지 않았어요. 더 짧게 쓰거나 화면을 다시 읽어 보세요.')
     }
-    // An editor may have joined the texts before the next place.
-    const [before, now] = [old, reading].map(
-      ({ parts }) => `${parts.slice(0, changes.at(-1)?.to.part).map(({ text }) => text)}`,
+    // An editor may have joined the texts before the next place, or taken a hidden sign from one.
+    const next = changes.at(-1)?.to ?? { part: 0, at: 0 }
+    const [before, now] = [old, reading].map(({ parts }) =>
+      parts.slice(0, next.part + 1).map(({ text }, part) => (part < next.part ? text : text.slice(0, next.at))),
     )
-    if (before !== now) changes = findChanges(reading, wanted).changes.slice(0, changes.length)
+    if (`${before}` !== `${now}`) {
+      changes = findChanges(reading, wanted).changes.filter(({ to }) => isBefore(to, made.from))
+    }
   }
   return undefined
 }

@@ -45,12 +45,11 @@ const CELLS = '표의 줄이나 칸은 더하거나 뺄 수 없어요. 칸 사�
 const NO_PLACE =
   '인용, 목록, 표, 사진 곁이라 새 줄을 쓸 자리가 없어요. 사용자에게 그 자리에 빈 줄을 만들어 달라고 부탁한 뒤 다시 쓰세요.'
 
-/** Each takes a quarter of a second. */
-const MOST_CHANGES = 40
-
 const isSeen = (sign: string) => /[^\s\u200b\u2060]/.test(sign)
 const signsIn = (text: string) => Array.from(new Intl.Segmenter().segment(text), ({ segment }) => segment)
 const behind = ({ part, at }: Place) => ({ part, at: at + 1 })
+export const isBefore = (one: Place, other: Place) =>
+  one.part < other.part || (one.part === other.part && one.at < other.at)
 
 const isPicture = ({ path }: Part) => /^(img|video|iframe|hr)\d/.test(path.at(-1) ?? '')
 const isLink = ({ path }: Pick<Part, 'path'>) => path.some((name) => /^a\d/.test(name))
@@ -114,7 +113,7 @@ function typeOver(parts: Part[], pieces: Change[], words: string): Change[] {
   const [before, after] = [pieces.slice(0, pieces.indexOf(piece)), pieces.slice(pieces.indexOf(piece) + 1)]
   let { from, to } = piece
   const own = parts[from.part]!
-  if (isLink(own) && (!from.at || to.at === own.text.length)) {
+  if (isLink(own) && signsIn(own.text).length > 1 && (!from.at || to.at === own.text.length)) {
     // Beside the first and last letters of a link, they would land outside.
     const signs = signsIn(own.text.slice(from.at, to.at))
     if (!from.at) before.push({ from, to: { ...from, at: signs[0]!.length }, words: '' })
@@ -128,21 +127,15 @@ function typeOver(parts: Part[], pieces: Change[], words: string): Change[] {
 function changesIn({ text, letters }: Line, wanted: string, parts: Part[]): Change[] {
   const [words, wishes] = [text, wanted].map((line) => line.split(/(?<= )/)) as [string[], string[]]
   const hasLink = letters.some((letter) => letter && isLink(parts[letter.part]!))
-  const places: { from: number; to: number; put: string }[] = []
-  let place: (typeof places)[number] | undefined
-  let next = 0
+  const places: { from: number; to: number; put: string; isAlone: boolean }[] = []
   for (const step of pair(words, wishes)) {
     const [word, put] = [words[step.old!] ?? '', wishes[step.wanted!] ?? '']
-    // A bold price stays bold if its label changes, too.
-    const isNumber = !hasLink && word.replace(/[\d,.]/g, '') === put.replace(/[\d,.]/g, '')
-    if (word === put || isNumber) place = undefined
-    if (word !== put) {
-      place ??= places[places.push({ from: next, to: next, put: '' }) - 1]!
-      place.to += word.length
-      place.put += put
-    }
-    if (isNumber) place = undefined
-    next += word.length
+    // It stays, or only a number changes: a bold price stays bold if its label changes, too.
+    const isAlone = word === put || (!hasLink && word.replace(/[\d,.]/g, '') === put.replace(/[\d,.]/g, ''))
+    const last = places.at(-1) ?? { to: 0, put: '', isAlone: true }
+    const to = last.to + word.length
+    if (last.isAlone || isAlone) places.push({ from: last.to, to, put, isAlone })
+    else Object.assign(last, { to, put: last.put + put })
   }
 
   const select = (from: number, to: number) => {
@@ -150,6 +143,7 @@ function changesIn({ text, letters }: Line, wanted: string, parts: Part[]): Chan
     return [start, from === to ? start : end ? behind(end) : letters[to]!] as const
   }
   return places.flatMap(({ from, to, put }) => {
+    if (text.slice(from, to) === put) return []
     const [old, fresh] = [signsIn(text.slice(from, to)), signsIn(put)]
     const { start, end } = sharedEnds(old, fresh)
     const rest = fresh.slice(start, fresh.length - end).join('')
@@ -292,7 +286,8 @@ export function findChanges(reading: Reading, wanted: string) {
   const touched = changes.map(({ from, to }) => parts.slice(from.part, to.part + 1))
   if (tabs !== wantedTabs && touched.flat().some(isInCell)) return refuse(CELLS)
   const hasPicture = touched.some((pieces) => pieces.slice(1, -1).some(isPicture))
-  return hasPicture || changes.length > MOST_CHANGES ? refuse(ONE_BY_ONE) : { changes, refusal: '' }
+  // Each takes a quarter of a second.
+  return hasPicture || changes.length > 40 ? refuse(ONE_BY_ONE) : { changes, refusal: '' }
 }
 
 /**
