@@ -188,7 +188,7 @@ export async function changeText(editor: Editor, text: string, isAdded: boolean,
       await editor.call(REFUSE, '편집기가 새 글을 받지 않았어요. 더 짧게 쓰거나 화면을 다시 읽어 보세요.')
     }
     // An editor may have joined the texts before the next place, or taken a hidden sign from one.
-    const next = changes.at(-1)?.to ?? { part: 0, at: 0 }
+    const next = changes.at(-1)?.from ?? { part: 0, at: 0 }
     const [before, now] = [old, reading].map(({ parts }) =>
       parts.slice(0, next.part + 1).map(({ text }, part) => (part < next.part ? text : text.slice(0, next.at))),
     )
