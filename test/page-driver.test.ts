@@ -60,6 +60,8 @@ const PAGES = {
   '/notes': `<input aria-label="메모" onblur="localStorage.notes = [localStorage.notes, value].join(' ')"><input aria-label="쿠폰" onblur="alert('써 볼까요?')">
     <input aria-label="초안" oninput="clearTimeout(this.saving); this.saving = setTimeout(() => fetch('?ms=200').then(() => { localStorage.draft = value }), 900)">
     <button onclick="document.title = localStorage.notes">저장</button><p style="cursor: pointer">접기</p>`,
+  '/reply': `<div contenteditable role="textbox" aria-label="답글" onblur="localStorage.reply = innerText"
+    onkeydown="if (event.key === 'Enter') { localStorage.sent = innerText; localStorage.reply = ''; location = '/done' }"></div>`,
   '/buttons': '<button onclick="document.title = 1">지우기</button>'.repeat(200),
   '/done': '끝',
 }
@@ -315,6 +317,17 @@ test('a field is left once, by a click or another page, and not by code on its o
   await act({ action: 'press', key: 'Backspace', ref: await ref('메모') })
   await open('/done')
   expect(await read('localStorage.notes')).toBe(' 하나 둘 셋 다섯 여섯')
+
+  await open('/reply')
+  await fill('답글', '고맙습니다')
+  await act({ action: 'press', key: 'Enter' })
+  await until("location.pathname === '/done'")
+  expect(await read('[localStorage.sent, localStorage.reply]')).toEqual(['고맙습니다', ''])
+  await open('/reply')
+  await fill('답글', '곧 보내요')
+  await read("location = '/done'")
+  await until("location.pathname === '/done'")
+  expect(await read('localStorage.reply')).toBe('곧 보내요')
 
   await open('/notes')
   await fill('쿠폰', '봄')
