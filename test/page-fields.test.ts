@@ -702,6 +702,12 @@ const CASES: Record<string, Case> = {
     use: ({ click }) => click('본문'),
     saved: 'p',
   },
+  'a title on a page whose calendar has taken the names of the scheduler': {
+    page: `<input aria-label="제목" oninput="saved = value"><script>Scheduler = {}</script><script>const scheduler = {}</script>`,
+    use: ({ fill }) => fill('제목', '봄'),
+    saved: '봄',
+    reports: /^봄|입력했어요/,
+  },
   'a text for a button': {
     page: `<script>saved = ''</script><button onclick="saved = '눌림'">미리 보기</button>`,
     use: ({ fill }) => fill('미리 보기', '글'),

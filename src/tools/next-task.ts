@@ -22,7 +22,7 @@ const UNHIDE_DIALOGS = `
  * Resolves once the page has no other task left: many start a request only some tasks after an input. An idle callback
  * would wait for the next frame as well, which a hidden page seldom draws. A page may have a scheduler of its own.
  */
-export const IDLE_SCRIPT = `(window.scheduler instanceof Scheduler ? scheduler : {
+export const IDLE_SCRIPT = `(window.scheduler?.postTask ? window.scheduler : {
   postTask: (task) => new Promise((rested) => { setTimeout(() => rested(task()), 100) }),
 }).postTask(() => {${UNHIDE_DIALOGS}}, { priority: 'background' })`
 
