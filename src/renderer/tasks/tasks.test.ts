@@ -195,7 +195,7 @@ test('drags pins into order and tasks into folders', async () => {
 
 test('renames in place; composing Korean never ends it', async () => {
   const answers = { 'agent.renameTask': () => ({ ok: false, error: '첫 메시지를 보낸 뒤에 이름을 바꿀 수 있어요.' }) }
-  const { page, called, calls, send } = await open(viewOf({ pinned: pins }), { answers })
+  const { page, called, calls, send } = await open(viewOf({ pinned: pins }), { answers, userAgent: 'Macintosh' })
   // The first click opens the task, and the running bar pushes the rows down under the pointer.
   await page.locator('.title', { hasText: 'a' }).click()
   await send('agent.onTaskState', viewOf({ pinned: pins, runningCount: 1 }))
@@ -330,7 +330,11 @@ test('with two shops each row names its own; the focus stays in the list when it
     item('c', { tenantName: '담솔리빙', status: 'waiting', statusText: '입력 필요' }),
   ]
   const view = viewOf({ total: 3, attentionCount: 3, activeId: 'a', groups: [group(null, tasks)] })
-  const { page, send } = await open(view)
+  const { page, send, called } = await open(view)
+  // The menu's button must not take the bell's place as the pointer arrives.
+  const bell = (await page.locator('[data-task=b] .news').boundingBox())!
+  await page.mouse.click(bell.x + bell.width / 2, bell.y + bell.height / 2)
+  expect(await called('agent.openTask')).toEqual(['agent.openTask', 'b'])
   const details = () => page.locator('.details').allInnerTexts()
   expect(await details()).toEqual(['새봄결 · 대기', '담솔리빙 · 대기', '담솔리빙 · 입력 필요'])
   await page.locator('[data-task=c] .task').focus()

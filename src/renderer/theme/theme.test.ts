@@ -11,25 +11,33 @@ test('a page starts in its theme and follows a change at once', async () => {
   expect(await colours()).toEqual(['rgb(255, 255, 255)'])
 })
 
-test('a double click presses a button once, but goes back twice; a second click alone counts', async () => {
-  const { page, calls, send } = await bench.open('browser')
-  await send('browser.onState', { activeTabId: 't', tabs: [{ tabId: 't', title: '', url: 'https://a.example/' }] })
-  const reload = page.getByRole('button', { name: '새로고침' })
-  const pressed = () =>
-    calls.flatMap(([name, action]) => (name === 'browser.act' ? (action as { type: string }).type : []))
-  await reload.dblclick()
-  await page.getByRole('button', { name: '뒤로' }).dblclick()
-  await expect.poll(pressed).toEqual(['reload', 'back', 'back'])
+test.each([
+  // The click before it has only brought the window to the front.
+  ['macOS', 'Macintosh', ['reload']],
+  // The click before it has opened this page.
+  ['Windows', 'Windows', []],
+])(
+  'a double click presses a button once, but goes back twice; a second click alone, on %s',
+  async (_, userAgent, alone) => {
+    const { page, calls, send } = await bench.open('browser', { userAgent })
+    await send('browser.onState', { activeTabId: 't', tabs: [{ tabId: 't', title: '', url: 'https://a.example/' }] })
+    const reload = page.getByRole('button', { name: '새로고침' })
+    const pressed = () =>
+      calls.flatMap(([name, action]) => (name === 'browser.act' ? (action as { type: string }).type : []))
+    await reload.dblclick()
+    await page.getByRole('button', { name: '뒤로' }).dblclick()
+    await expect.poll(pressed).toEqual(['reload', 'back', 'back'])
 
-  // On macOS, the click before it has only brought the window to the front.
-  const { x, y } = (await reload.boundingBox())!
-  const mouse = await page.context().newCDPSession(page)
-  const press = { x: x + 5, y: y + 5, button: 'left', clickCount: 2, timestamp: Date.now() / 1000 + 10 } as const
-  for (const type of ['mousePressed', 'mouseReleased'] as const) {
-    await mouse.send('Input.dispatchMouseEvent', { type, ...press })
-  }
-  await expect.poll(pressed).toEqual(['reload', 'back', 'back', 'reload'])
-})
+    const { x, y } = (await reload.boundingBox())!
+    const mouse = await page.context().newCDPSession(page)
+    const press = { x: x + 5, y: y + 5, button: 'left', clickCount: 2, timestamp: Date.now() / 1000 + 10 } as const
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      await mouse.send('Input.dispatchMouseEvent', { type, ...press })
+    }
+    await page.getByRole('button', { name: '앞으로' }).click()
+    await expect.poll(pressed).toEqual(['reload', 'back', 'back', ...alone, 'forward'])
+  },
+)
 
 test('a double click leaves the focus where its first click has put it', async () => {
   const { page } = await bench.open('chat')

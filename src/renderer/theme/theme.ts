@@ -22,7 +22,7 @@ addEventListener(
   'click',
   (event) => {
     // On macOS, the click that brings a window to the front doesn't reach the page.
-    const isAlone = event.timeStamp - clickedAt > APART_MS
+    const isAlone = navigator.userAgent.includes('Mac') && event.timeStamp - clickedAt > APART_MS
     clickedAt = event.timeStamp
     if (event.detail < 2 || isOn(event, 'video, [data-each-click]')) return
     // The answer to a question takes a click of its own.
