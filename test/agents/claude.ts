@@ -27,6 +27,7 @@ export const claude: AgentColumn = {
     'Skill {"skill":"schedule"}',
     'Skill {"skill":"update-config"}',
     'Skill {"skill":"plugin-authoring"}',
+    'Skill {"skill":"fewer-permission-prompts"}',
   ],
   afterRefusal: '허용되지 않았어요',
   failures: [

@@ -100,8 +100,14 @@ export async function buildQueryOptions(
       env: exemptionsOverSettings(cwd, env),
       crossSessionInbound: 'refuse',
       // What these leave behind acts later: a task in the maker's cloud, a hook for whoever works in the folder next, and
-      // a plugin that loads when the conversation is resumed, even if the user answered "Not now".
-      skillOverrides: { schedule: 'off', 'update-config': 'off', 'plugin-authoring': 'off' },
+      // a plugin that loads when the conversation is resumed, even if the user answered "Not now". The last one reads the
+      // conversations of all folders.
+      skillOverrides: {
+        schedule: 'off',
+        'update-config': 'off',
+        'plugin-authoring': 'off',
+        'fewer-permission-prompts': 'off',
+      },
       // They are for developers: one would replace the chat's own charts, and one reads all members' conversations.
       // `false` could replace the user's own choice.
       ...(isForShop && { disableBundledSkills: true }),
