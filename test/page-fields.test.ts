@@ -261,6 +261,14 @@ const CASES: Record<string, Case> = {
     use: ({ fill }) => fill('본문', '50% 깜짝 할인해요.\n사진 위젯'),
     saved: '<p><b>50% 깜짝 할인</b>해요.</p>',
   },
+  'a link that is renamed while its editor changes a space before it': {
+    page: `<div contenteditable role="textbox" aria-label="본문" oninput="
+      const gap = this.querySelector('a').nextSibling
+      gap.data = gap.data.replace(/^ /, '\u00a0')
+      saved = innerText.replace(/s/g, ' ')"><p><a href="/1">세일</a> | <a href="/2">신상품</a></p></div>`,
+    use: ({ fill }) => fill('본문', '세일 | 새로 나온 상품'),
+    saved: '세일 | 새로 나온 상품',
+  },
   'a message above a signature with a mention and a hidden hint': {
     page: `<div contenteditable role="textbox" aria-label="본문" oninput="saved = innerHTML.replaceAll('&amp;nbsp;', ' ')"><div><br></div><div><b>홍길동</b><i style="visibility: hidden">팀</i> <a contenteditable="false">@영업팀</a></div></div>`,
     async use({ fill }) {

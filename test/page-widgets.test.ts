@@ -50,7 +50,7 @@ const PAGES = {
       saved = (isAll ? '' : saved) + (event.inputType === 'insertParagraph' ? '\\n' : event.data ?? '')
       draw()
     })</script>`,
-  '/framed-editor': `<iframe srcdoc="<body contenteditable role=textbox aria-label=본문>옛 글"></iframe>`,
+  '/framed-editor': `<iframe srcdoc="<body contenteditable role=textbox aria-label=본문>옛 <b>글</b>"></iframe>`,
   // A mask replaces the field's own value.
   '/mask': `<input id="day" aria-label="시작일"><script>
     const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')
@@ -148,6 +148,8 @@ test.each([true, false])('third-party widgets are operated in a tab that is show
   expect.soft(await read('saved')).toBe('촉촉해요\n향이 좋아요')
 
   await open('/framed-editor')
+  // Nothing has pressed it yet.
+  expect.soft(await fill('본문', '')).toMatchObject({ value: '\n' })
   expect.soft(await fill('본문', '새 글')).toMatchObject({ value: '새 글' })
 
   await open('/mask')

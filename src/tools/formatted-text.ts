@@ -176,7 +176,8 @@ export async function changeText(editor: Editor, text: string, isAdded: boolean,
   const gap = text[0] === '\n' || reading.parts.at(-1)?.text !== '' ? '' : '\n'
   const wanted = (isAdded ? reading.shown.trimEnd() + gap : '') + text.replace(reading.hint, '')
   let { changes, refusal } = findChanges(reading, wanted)
-  const whole = isFormatted ? undefined : asWhole(reading, wanted, !!refusal)
+  const addsLine = changes.some(({ words }) => words.includes('\n'))
+  const whole = isFormatted ? undefined : asWhole(reading, wanted, !!refusal, addsLine)
   if (whole !== undefined) return whole
   if (refusal) await editor.call(REFUSE, refusal)
   while (changes.length) {
@@ -193,7 +194,9 @@ export async function changeText(editor: Editor, text: string, isAdded: boolean,
       parts.slice(0, next.part + 1).map(({ text }, part) => (part < next.part ? text : text.slice(0, next.at))),
     )
     if (`${before}` !== `${now}`) {
-      changes = findChanges(reading, wanted).changes.filter(({ to }) => isBefore(to, made.from))
+      changes = findChanges(reading, wanted).changes.filter(
+        ({ from, to }) => isBefore(from, made.from) && !isBefore(made.from, to),
+      )
     }
   }
   return undefined

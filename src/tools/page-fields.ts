@@ -75,6 +75,8 @@ const PLACE_CARET = `async function (text, clear, hadFocus) {
   ${SQUEEZED}
   ${ENTER}
   ${SELECT_TEXT}
+  // A press in the middle of an editor may choose a picture. One in a frame seems to have the focus already.
+  if (this.isContentEditable) this.focus({ preventScroll: true })
   // Some pages put another field in its place when it is entered.
   await ${NEXT_TASK_SCRIPT}
   // A calendar lies over it.

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findChanges, type Part, type Place, type Reading } from './text-changes.js'
+import { asWhole, findChanges, type Part, type Place, type Reading } from './text-changes.js'
 
 const BREAKS: Record<string, string> = { p: '\n\n', h2: '\n\n', li: '\n', tr: '\n', td: '\t' }
 
@@ -90,6 +90,13 @@ test.each([
   ['a row without its tabs', SIZES, 'M (품절) 95\nL\n\n끝', /탭/],
   ['a new row', SIZES, 'M\t95\nL\t\nS\t90\n\n끝', /탭|빈 줄을/],
   ['a bold line that moves', '<p>가</p><p><b>나나</b></p><p>다</p>', '나나\n\n가\n\n다', /서식/],
+  [
+    'a link in a line that is joined with the next one',
+    '<p>급하면 <a>문의</a>로.</p><p>사진도 보내 주시면 새 컵을 드려요.</p>',
+    '급하면 문의로. 사진도 보내 주시면 새 컵을 드려요.',
+    /서식/,
+  ],
+  ['a last line below a picture in a figure', '<p>가</p><figure><img></figure>', '가\n\n나', /빈 줄을/],
   ['a picture between words that go', '<p>가나<img>다라</p>', '가라', /사진/],
   ['a wholly new text', '<p>첫 줄</p><p><b>둘째</b></p>', '새\n\n글', /한 곳씩/],
   ['blank lines alone', '<p>가</p><p><b>나</b></p>', '가\n\n\n\n\n나', /빈 줄/],
@@ -137,6 +144,12 @@ test.each([
     ],
   ],
   [
+    'the first of two headings takes its line with it',
+    '<h2>여름</h2><h2>배송</h2><p>끝</p>',
+    '배송\n\n끝',
+    [['여름', '', 'Delete']],
+  ],
+  [
     'a sentence in place of one with a link begins in its plain words',
     '<p>신청은 <a>이벤트</a>에서 하세요.</p>',
     '어제 마감했어요.',
@@ -156,4 +169,17 @@ test.each([
   ],
 ])('%s', (_name, html, wanted, expected) => {
   expect(steps(html, wanted)).toEqual(expected)
+})
+
+const SPACED = '<p>네</p><p></p><p>가능해요</p>'
+
+test.each([
+  ['a new line', SPACED, '네\n\n가능해요\n\n포장도 돼요', '네\n\n가능해요\n\n포장도 돼요'],
+  ['a new line, as a look shows it', SPACED, '네\n\n\n\n가능해요\n\n\n\n포장도 돼요', '네\n\n가능해요\n\n포장도 돼요'],
+  ['a new word', SPACED, '네\n\n가능합니다', undefined],
+  ['a new line in a text without blank ones', '<p>네</p><p>가능해요</p>', '네\n\n가능해요\n\n포장도 돼요', undefined],
+])('a plain text with blank lines is written anew for %s', (_name, html, wanted, expected) => {
+  const { reading } = open(html)
+  const addsLine = findChanges(reading, wanted).changes.some(({ words }) => words.includes('\n'))
+  expect(asWhole(reading, wanted, false, addsLine)).toBe(expected)
 })
