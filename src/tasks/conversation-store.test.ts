@@ -232,12 +232,17 @@ test('an unchanged list of 3,000 conversations is not read again', async () => {
   // The older ones follow once the window stands.
   expect(store.list()).toHaveLength(100)
   await store.readOlder()
-  const times = Array.from({ length: 9 }, () => {
-    const started = performance.now()
-    expect(store.list()).toHaveLength(3_000)
-    return performance.now() - started
-  })
-  expect(Math.min(...times)).toBeLessThan(5)
+  const fastest = (prepare: () => void) =>
+    Math.min(
+      ...Array.from({ length: 9 }, () => {
+        prepare()
+        const started = performance.now()
+        expect(store.list()).toHaveLength(3_000)
+        return performance.now() - started
+      }),
+    )
+  const unchanged = fastest(() => {})
+  expect(unchanged).toBeLessThan(fastest(() => utimesSync(join(folder, 'conversations'), 1, 1)) / 5)
   writeFileSync(file('new'), text)
   expect(store.list().some((meta) => meta.id === 'new')).toBe(true)
 })
