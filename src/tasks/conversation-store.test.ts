@@ -220,7 +220,7 @@ test('an app killed while it saves leaves a whole conversation', async () => {
     expect([10, 4000]).toContain(JSON.parse(readFileSync(file('a'), 'utf8')).items.length)
     expect(open().save({ id: 'a', items: [said('다음')] }).saved).toBe(true)
   }
-}, 20_000)
+})
 
 test('an unchanged list of 3,000 conversations is not read again', async () => {
   const { open, file, folder } = setUp()
