@@ -104,7 +104,7 @@ test.skipIf(process.platform === 'win32' || !isSpeechSupported())(
     await signOut(product)
     await mic.waitFor()
     await product.getByRole('button', { name: /박도윤/ }).click()
-    await mic.and(chat.locator(':enabled')).waitFor()
+    await chat.getByText('앞의 대화를 모르니').waitFor()
     expect(await input.inputValue()).toBe('')
     await chat.evaluate(NOTE_PLAYBACKS)
 
