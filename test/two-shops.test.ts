@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import type { SampleShop } from '../sample/shop/server.js'
-import { ask, send, stateOf, untilReady } from './support/chat-page.js'
+import { ask, send, stateOf, untilOtherMember, untilReady } from './support/chat-page.js'
 import type { RunningApp } from './support/run-app.js'
 import { startSampleApp } from './support/sample-app.js'
 import { changeMember, couponsOfLastWeek, newTask, openShop, openTask, signOut } from './support/user-steps.js'
@@ -98,7 +98,7 @@ it("what a member leaves unsent, waiting or to be approved reaches nobody else's
   await order.and(chat.locator(':enabled')).waitFor()
   await box.fill('서연이 쓰던 글')
   await changeMember(product, /박도윤/)
-  await chat.getByText('앞의 대화를 모르니').waitFor()
+  await untilOtherMember(chat)
   await untilReady(chat, 'connected')
   expect([await order.isDisabled(), await box.inputValue()]).toEqual([true, ''])
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { isSpeechSupported } from '../src/media/voice/speech-process.js'
+import { untilOtherMember } from './support/chat-page.js'
 import { chromiumWithMicrophone, speak } from './support/fake-microphone.js'
 import { startSampleApp } from './support/sample-app.js'
 import { startModelHub } from './support/tiny-speech-models.js'
@@ -104,7 +105,7 @@ test.skipIf(process.platform === 'win32' || !isSpeechSupported())(
     await signOut(product)
     await mic.waitFor()
     await product.getByRole('button', { name: /박도윤/ }).click()
-    await chat.getByText('앞의 대화를 모르니').waitFor()
+    await untilOtherMember(chat)
     expect(await input.inputValue()).toBe('')
     await chat.evaluate(NOTE_PLAYBACKS)
 

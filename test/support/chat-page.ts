@@ -16,6 +16,12 @@ export const untilReady = (chat: Page, status: 'connected' | 'disconnected') =>
     )
     .toEqual({ agent: 'ready', error: null, shop: status })
 
+/**
+ * Another member has signed in, whose chat page replaces the one before. It says so when the conversation holds
+ * something.
+ */
+export const untilOtherMember = (chat: Page) => chat.getByText('앞의 대화를 모르니').waitFor()
+
 export async function send(chat: Page, text: string) {
   const box = chat.getByRole('textbox', { name: '메시지' })
   await box.fill(text)
