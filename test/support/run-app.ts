@@ -31,7 +31,7 @@ export interface RunningApp extends StartedApp {
    */
   view(name: string, known?: Page[]): Promise<Page>
   views(name: string): Page[]
-  /** Opens the live window in a browser, as the user would. */
+  /** Opens the live window in a browser, as the user would, and waits until it shows the app. */
   openWindow(size?: { width: number; height: number }): Promise<Page>
 }
 
@@ -132,6 +132,8 @@ export async function runApp(userData: string, { values = [], ...options }: Opti
       windows.push(window)
       const page = await window.newPage({ viewport: size })
       await page.goto(app.windowUrl)
+      // Before that, it takes no keys and clicks.
+      await page.locator('.view:visible:not(.empty)').first().waitFor()
       return page
     },
     async quit() {
