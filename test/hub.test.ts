@@ -84,7 +84,10 @@ it('after the password login a conversation goes to Vexly and comes back', async
   await button(chat, '벡슬리로 이어 하기').click()
   await chat.getByText('벡슬리에 새 대화로 넘겼어요').waitFor()
 
+  const earlierRow = await chat.locator('.vexly').elementHandle()
   await button(chat, '대화 기록').click()
+  // The menu shows what it held before until it is drawn anew.
+  await earlierRow!.waitForElementState('hidden')
   await button(chat, '벡슬리 대화 이어 받기').click()
   await button(chat, '광고 성과 좀 알려줘').click()
   const taken = await app.view('chat', [chat])
