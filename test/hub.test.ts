@@ -25,7 +25,8 @@ it('cards and skills follow the shop; a card leads to two pictures; a notice ope
   await expect.poll(() => skillsIn(folder, 'damsol')).toEqual(inBoth('damsol-voice', 'weekly-report'))
   expect(skillsIn(folder)).toEqual(inBoth('saebomgyeol-voice', 'weekly-report'))
   const [signal] = shop.shops.open('m1', 'damsol')!.signals.list()
-  await window.getByText(`챙길 일: ${signal!.title}`).last().click()
+  // The first shop's notice has the same title.
+  await window.getByText(`챙길 일: ${signal!.title}${signal!.summary}`).click()
   await product.waitForURL(`${shop.url}${signal!.linkUrl}`)
   const noted = JSON.parse(readFileSync(join(folder, 'work-inbox-notify.json'), 'utf8'))
   expect(noted.shops.damsol.ids).toContain(signal!.id)
