@@ -265,7 +265,7 @@ const CASES: Record<string, Case> = {
     page: `<div contenteditable role="textbox" aria-label="본문" oninput="
       const gap = this.querySelector('a').nextSibling
       gap.data = gap.data.replace(/^ /, '\u00a0')
-      saved = innerText.replace(/s/g, ' ')"><p><a href="/1">세일</a> | <a href="/2">신상품</a></p></div>`,
+      saved = innerText.replace(/\\s/g, ' ')"><p><a href="/1">세일</a> | <a href="/2">신상품</a></p></div>`,
     use: ({ fill }) => fill('본문', '세일 | 새로 나온 상품'),
     saved: '세일 | 새로 나온 상품',
   },

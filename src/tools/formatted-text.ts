@@ -194,9 +194,7 @@ export async function changeText(editor: Editor, text: string, isAdded: boolean,
       parts.slice(0, next.part + 1).map(({ text }, part) => (part < next.part ? text : text.slice(0, next.at))),
     )
     if (`${before}` !== `${now}`) {
-      changes = findChanges(reading, wanted).changes.filter(
-        ({ from, to }) => isBefore(from, made.from) && !isBefore(made.from, to),
-      )
+      changes = findChanges(reading, wanted).changes.filter(({ from }) => isBefore(from, made.from))
     }
   }
   return undefined

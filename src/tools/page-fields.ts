@@ -168,12 +168,12 @@ const READ_BACK = `async function (isTyped, isCode) {
     const root = this.getRootNode()
     const skip = (event) => event.isTrusted && event.target === this && this.value === (told ?? this.value) && event.stopImmediatePropagation()
     root.addEventListener('change', skip, true)
+    for (const type of ['pointerdown', 'keydown']) addEventListener(type, () => { told ??= this.value }, { capture: true, once: true })
     for (const type of ['input', 'blur']) this.addEventListener(type, () => root.removeEventListener('change', skip, true), { once: true })
     this.dispatchEvent(new Event('change', { bubbles: true, composed: true }))
   }
-  // Code may load another page. After a key, the page itself does, and may have sent the text. A key of the app's own ends
-  // the selection of code.
-  if (!isCode) for (const type of ['pointerdown', 'keydown']) addEventListener(type, () => { told ??= this.value ?? '' }, { capture: true, once: true })
+  // Code may load another page. After a key, the page itself does, and Enter may have sent the text of an editor.
+  if (!isCode) addEventListener('keydown', ({ key }) => { if (key === 'Enter') told ??= '' }, true)
   if (!isLeft) addEventListener('beforeunload', () => told ?? this.blur())
   // Some pages drop a date a moment after its field is left.
   await ${TURN_SCRIPT}

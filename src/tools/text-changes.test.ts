@@ -97,6 +97,18 @@ test.each([
     /서식/,
   ],
   ['a last line below a picture in a figure', '<p>가</p><figure><img></figure>', '가\n\n나', /빈 줄을/],
+  [
+    'bold words in a sentence that is put in another way',
+    '<p>3만 원부터 <b>무료 배송</b>이에요.</p><p>끝</p>',
+    '무료 배송은 5만 원부터예요.\n\n끝',
+    '<p><b>무료 배송</b>은 5만 원부터예요.</p><p>끝</p>',
+  ],
+  [
+    'a bold line that moves with its hard space',
+    '<p>가</p><p><b>나\u00a0나 </b></p><p>다</p>',
+    '나 나\n\n가\n\n다',
+    /서식/,
+  ],
   ['a picture between words that go', '<p>가나<img>다라</p>', '가라', /사진/],
   ['a wholly new text', '<p>첫 줄</p><p><b>둘째</b></p>', '새\n\n글', /한 곳씩/],
   ['blank lines alone', '<p>가</p><p><b>나</b></p>', '가\n\n\n\n\n나', /빈 줄/],
@@ -144,12 +156,6 @@ test.each([
     ],
   ],
   [
-    'the first of two headings takes its line with it',
-    '<h2>여름</h2><h2>배송</h2><p>끝</p>',
-    '배송\n\n끝',
-    [['여름', '', 'Delete']],
-  ],
-  [
     'a sentence in place of one with a link begins in its plain words',
     '<p>신청은 <a>이벤트</a>에서 하세요.</p>',
     '어제 마감했어요.',
@@ -176,6 +182,12 @@ const SPACED = '<p>네</p><p></p><p>가능해요</p>'
 test.each([
   ['a new line', SPACED, '네\n\n가능해요\n\n포장도 돼요', '네\n\n가능해요\n\n포장도 돼요'],
   ['a new line, as a look shows it', SPACED, '네\n\n\n\n가능해요\n\n\n\n포장도 돼요', '네\n\n가능해요\n\n포장도 돼요'],
+  [
+    'a new line in a letter with one blank line',
+    `<p>네</p>${SPACED}`,
+    '네\n\n네\n\n가능해요\n\n포장도 돼요',
+    undefined,
+  ],
   ['a new word', SPACED, '네\n\n가능합니다', undefined],
   ['a new line in a text without blank ones', '<p>네</p><p>가능해요</p>', '네\n\n가능해요\n\n포장도 돼요', undefined],
 ])('a plain text with blank lines is written anew for %s', (_name, html, wanted, expected) => {

@@ -54,7 +54,7 @@ export const isBefore = (one: Place, other: Place) =>
 const isPicture = ({ path }: Part) => /^(img|video|iframe|hr)\d/.test(path.at(-1) ?? '')
 const isLink = ({ path }: Pick<Part, 'path'>) => path.some((name) => /^a\d/.test(name))
 const isMarked = ({ path }: Part) => path.some((name) => /^(a|b|strong|i|em|u|s|del|mark|code|sub|sup)\d/.test(name))
-const headingOf = ({ path }: Part) => path.find((name) => /^h\d/.test(name))?.slice(0, 2)
+const isHeading = ({ path }: Part) => path.some((name) => /^h\d/.test(name))
 const boxesOf = (part?: Part) => part?.path.filter((name) => /^(blockquote|[uo]l|li|table|t[dh])\d/.test(name)) ?? []
 const isInCell = (part: Part) => boxesOf(part).some((name) => name.startsWith('t'))
 
@@ -178,8 +178,8 @@ function removeLine(parts: Part[], first: Place, last: Place): Change {
   const isSpaced = above?.text === '' && (!below || (isBeside(below) && !below.text)) && isBeside(parts[first.part - 2])
   const start = first.part - (isSpaced ? 2 : 1)
   if (isBeside(above)) return { ...change, from: { part: start, at: parts[start]!.text.length } }
-  // Joined with an empty line of another kind, a heading would become that.
-  const isAlike = isBeside(below) && `${boxesOf(below)}` === `${boxesOf(own)}` && headingOf(below) === headingOf(own)
+  // Joined with an empty line, a heading would become a paragraph.
+  const isAlike = isBeside(below) && `${boxesOf(below)}` === `${boxesOf(own)}` && ![own, below].some(isHeading)
   return { ...change, takesNext: isAlike }
 }
 
@@ -195,9 +195,7 @@ function addLines({ parts, endsLists }: Reading, words: string, gaps: string[], 
 
   const outer = boxesOf(upper).filter((box) => boxesOf(lower).includes(box))
   const free = between.filter((part) =>
-    isPicture(part)
-      ? !part.path.some((name) => name.startsWith('figure'))
-      : !part.text && `${boxesOf(part)}` === `${outer}`,
+    isPicture(part) ? !/figure/.test(`${part.path}`) : !part.text && `${boxesOf(part)}` === `${outer}`,
   )
   const fill = (part: (typeof free)[number]) =>
     isPicture(part) ? change({ part: part.at, at: 1 }, `\n${words}`) : change({ part: part.at, at: 0 }, words)
@@ -216,7 +214,7 @@ function addLines({ parts, endsLists }: Reading, words: string, gaps: string[], 
   /** The nearer line is the better one, then an entry, then one without a format. */
   const rank = (part: Part, gap: number) =>
     gap * 4 - 2 * Number(boxesOf(part).some((box) => box.startsWith('li'))) + Number(isMarked(part))
-  const isBelow = lower && fits(lower, after) && !headingOf(lower)
+  const isBelow = lower && fits(lower, after) && !isHeading(lower)
   if (above && upper && fits(upper, before) && !(isBelow && rank(lower, after) < rank(upper, before))) {
     const own = upper.path.find((name) => /^p\d/.test(name))
     const isInParagraph = own && lower?.path.includes(own) && before + after < 3
@@ -262,6 +260,17 @@ export function findChanges(reading: Reading, wanted: string) {
   )
   if (gone.length > 1 && gone.length > (lines.length * 2) / 3) return refuse(ONE_BY_ONE)
 
+  // Typed anew in another line, a link or bold words would lose that.
+  const isMoved = (words: string) =>
+    pairs.some(({ old, wanted }) => wish.lines[wanted!]?.includes(words) && !lines[old!]?.text.includes(words))
+  const losesMark = ({ old, wanted }: (typeof pairs)[number]) =>
+    lines[old!]?.letters.some((letter) => {
+      const part = letter && parts[letter.part]!
+      const words = part && isMarked(part) && part.text.trim().replace(/\s+/g, ' ')
+      return words && !wish.lines[wanted!]?.includes(words) && isMoved(words)
+    })
+  if (pairs.some(losesMark)) return refuse(ONE_BY_ONE)
+
   const changes: Change[] = []
   let next = 0
   for (let at = 0; at < pairs.length; at++) {
@@ -284,14 +293,6 @@ export function findChanges(reading: Reading, wanted: string) {
   if (!changes.length) return refuse(wanted.trim() === shown.trim() ? '' : SAME)
   const touched = changes.map(({ from, to }) => parts.slice(from.part, to.part + 1))
   if (tabs !== wantedTabs && touched.flat().some(isInCell)) return refuse(CELLS)
-  // Typed anew elsewhere, a link or bold words would lose that.
-  const isMoved = ({ from, to }: Change) => {
-    const { text } = parts[from.part]!
-    const isWhole = isMarked(parts[from.part]!) && to.at - from.at === text.length
-    return isWhole && changes.some(({ words }) => words.includes(text.trim()))
-  }
-  if (changes.some(({ from, to, words }) => !words && piecesOf(parts, from, to).some(isMoved)))
-    return refuse(ONE_BY_ONE)
   const hasPicture = touched.some((pieces) => pieces.slice(1, -1).some(isPicture))
   // Each takes a quarter of a second.
   return hasPicture || changes.length > 40 ? refuse(ONE_BY_ONE) : { changes, refusal: '' }
@@ -318,7 +319,9 @@ export function asWhole({ shown, parts }: Reading, wanted: string, isNeeded: boo
     })
   const [old, wish] = [shown, wanted].map((text) => linesOf(text.trim()).split('\n\n').length) as [number, number]
   const isSpaced = wish !== old && (wish > 1 || breaks === 1)
-  if (!isNeeded && !isSpaced && !(old > 1 && addsLine)) return undefined
   // Who writes an answer anew puts two line breaks for a blank line.
-  return old > 1 && wish === 1 && /\n *\n/.test(wanted.trim()) ? wanted : linesOf(wanted)
+  const whole = old > 1 && wish === 1 && /\n *\n/.test(wanted.trim()) ? wanted : linesOf(wanted)
+  // Among lines that are all apart, a new one needs a blank line, too.
+  const isEven = [linesOf(shown), whole].every((text) => !/[^\n][\n\v][^\n]/.test(text.trim()))
+  return isNeeded || isSpaced || (isEven && addsLine) ? whole : undefined
 }

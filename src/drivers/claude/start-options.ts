@@ -99,9 +99,8 @@ export async function buildQueryOptions(
       disableAutoMode: 'disable',
       env: exemptionsOverSettings(cwd, env),
       crossSessionInbound: 'refuse',
-      // What these leave behind acts later: a task in the maker's cloud, a hook for whoever works in the folder next, and
-      // a plugin that loads when the conversation is resumed, even if the user answered "Not now". The last one reads the
-      // conversations of all folders.
+      // What these leave behind acts later: a task in the maker's cloud, a hook for whoever works in the folder next, a
+      // plugin that loads on resume, even after "Not now". The last one reads the conversations of all folders.
       skillOverrides: {
         schedule: 'off',
         'update-config': 'off',

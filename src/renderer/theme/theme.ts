@@ -17,12 +17,16 @@ const isOn = ({ target }: Event, names: string) => target instanceof Element && 
 /** Longer than any double click. */
 const APART_MS = 3000
 let clickedAt = 0
+/** The first press of a double click may move the mouse. That begins a drag, and gives no click. */
+let isDragged = false
+addEventListener('dragstart', () => (isDragged = true), true)
 // Many people double-click everything, and the first click may have brought another button under the pointer.
 addEventListener(
   'click',
   (event) => {
     // On macOS, the click that brings a window to the front doesn't reach the page.
-    const isAlone = navigator.userAgent.includes('Mac') && event.timeStamp - clickedAt > APART_MS
+    const isAlone = isDragged || (navigator.userAgent.includes('Mac') && event.timeStamp - clickedAt > APART_MS)
+    isDragged = false
     clickedAt = event.timeStamp
     if (event.detail < 2 || isOn(event, 'video, [data-each-click]')) return
     // The answer to a question takes a click of its own.
