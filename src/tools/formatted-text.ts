@@ -176,8 +176,7 @@ export async function changeText(editor: Editor, text: string, isAdded: boolean,
   const gap = text[0] === '\n' || reading.parts.at(-1)?.text !== '' ? '' : '\n'
   const wanted = (isAdded ? reading.shown.trimEnd() + gap : '') + text.replace(reading.hint, '')
   let { changes, refusal } = findChanges(reading, wanted)
-  const addsLine = changes.some(({ words }) => words.includes('\n'))
-  const whole = isFormatted ? undefined : asWhole(reading, wanted, !!refusal, addsLine)
+  const whole = isFormatted ? undefined : asWhole(reading, wanted, !!refusal)
   if (whole !== undefined) return whole
   if (refusal) await editor.call(REFUSE, refusal)
   while (changes.length) {

@@ -43,6 +43,7 @@ function change(html: string, wanted: string) {
 const PRICES = '<p>정가 <b>32,000원</b>, 특가 25,600원</p>'
 const ORDER = '<p>주문</p><blockquote><p>언제 와요?</p><p>급해요</p></blockquote>'
 const SIZES = '<table><tr><td>M</td><td>95</td></tr><tr><td>L</td><td></td></tr></table><p>끝</p>'
+const SPACED = '<p>네</p><p></p><p>가능해요</p>'
 
 test.each([
   [
@@ -73,6 +74,24 @@ test.each([
     '<p>가</p><p></p><p>다</p>',
   ],
   ['a line that goes', '<p>가</p><p>나</p><p><b>다</b></p>', '가\n\n다', '<p>가</p><p><b>다</b></p>'],
+  [
+    'a line below others that are all apart',
+    SPACED,
+    '네\n\n가능해요\n\n포장도 돼요',
+    `${SPACED.slice(0, -4)}⏎⏎포장도 돼요</p>`,
+  ],
+  [
+    'one below a tight text',
+    `<p>문의</p>${SPACED}`,
+    '문의\n\n네\n\n가능해요\n\n끝',
+    `<p>문의</p>${SPACED.slice(0, -4)}⏎끝</p>`,
+  ],
+  [
+    'bold prices that move on by a line',
+    '<p>S <b>15,000원</b></p><p>M <b>16,000원</b></p>',
+    'S 16,000원\n\nM 17,000원',
+    '<p>S <b>16,000원</b></p><p>M <b>17,000원</b></p>',
+  ],
   ['an entry', '<ul><li>컵</li><li>솥</li></ul>', '컵\n접시\n솥', '<ul><li>컵⏎접시</li><li>솥</li></ul>'],
   ['a line below a list', '<ul><li>컵</li></ul><p>끝</p>', '컵\n\n\n접시\n\n끝', '<ul><li>컵</li></ul><p>접시⏎끝</p>'],
   ['an answer within a quotation', ORDER, '주문\n\n언제 와요?\n\n내일요\n\n급해요', ORDER.replace('?', '?⏎내일요')],
@@ -177,21 +196,10 @@ test.each([
   expect(steps(html, wanted)).toEqual(expected)
 })
 
-const SPACED = '<p>네</p><p></p><p>가능해요</p>'
-
 test.each([
-  ['a new line', SPACED, '네\n\n가능해요\n\n포장도 돼요', '네\n\n가능해요\n\n포장도 돼요'],
-  ['a new line, as a look shows it', SPACED, '네\n\n\n\n가능해요\n\n\n\n포장도 돼요', '네\n\n가능해요\n\n포장도 돼요'],
-  [
-    'a new line in a letter with one blank line',
-    `<p>네</p>${SPACED}`,
-    '네\n\n네\n\n가능해요\n\n포장도 돼요',
-    undefined,
-  ],
-  ['a new word', SPACED, '네\n\n가능합니다', undefined],
-  ['a new line in a text without blank ones', '<p>네</p><p>가능해요</p>', '네\n\n가능해요\n\n포장도 돼요', undefined],
-])('a plain text with blank lines is written anew for %s', (_name, html, wanted, expected) => {
-  const { reading } = open(html)
-  const addsLine = findChanges(reading, wanted).changes.some(({ words }) => words.includes('\n'))
-  expect(asWhole(reading, wanted, false, addsLine)).toBe(expected)
+  ['lines that are all apart', SPACED, '아니요\n\n품절이에요', '아니요\n\n품절이에요'],
+  ['lines of which few are apart', `<p>문의</p>${SPACED}`, '아니요\n\n품절\n\n끝', '아니요\n품절\n끝'],
+  ['lines as a look shows them', SPACED, '아니요\n\n\n\n\n품절이에요', '아니요\n\n품절이에요'],
+])('a plain text that is written anew is spaced like %s', (_name, html, wanted, expected) => {
+  expect(asWhole(open(html).reading, wanted, true)).toBe(expected)
 })

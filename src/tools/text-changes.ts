@@ -260,17 +260,9 @@ export function findChanges(reading: Reading, wanted: string) {
   )
   if (gone.length > 1 && gone.length > (lines.length * 2) / 3) return refuse(ONE_BY_ONE)
 
-  // Typed anew in another line, a link or bold words would lose that.
-  const isMoved = (words: string) =>
-    pairs.some(({ old, wanted }) => wish.lines[wanted!]?.includes(words) && !lines[old!]?.text.includes(words))
-  const losesMark = ({ old, wanted }: (typeof pairs)[number]) =>
-    lines[old!]?.letters.some((letter) => {
-      const part = letter && parts[letter.part]!
-      const words = part && isMarked(part) && part.text.trim().replace(/\s+/g, ' ')
-      return words && !wish.lines[wanted!]?.includes(words) && isMoved(words)
-    })
-  if (pairs.some(losesMark)) return refuse(ONE_BY_ONE)
-
+  // Among lines that are all apart, a new one needs a blank line, too.
+  const blanks = parts.filter((part) => !part.text && !isPicture(part)).length
+  const isApart = lines[1] && blanks > lines.length - 2 && /^(\n\s*\n)(,\1)*$/.test(`${wish.gaps.slice(1, -1)}`)
   const changes: Change[] = []
   let next = 0
   for (let at = 0; at < pairs.length; at++) {
@@ -289,10 +281,20 @@ export function findChanges(reading: Reading, wanted: string) {
     const added = addLines(reading, words, wish.gaps.slice(step.wanted, end + 1), above, below)
     if (!added) return refuse(NO_PLACE)
     changes.push(...[added].flat())
+    if (isApart) for (const change of [added].flat()) change.words = change.words.replaceAll('\n', '\n\n')
   }
   if (!changes.length) return refuse(wanted.trim() === shown.trim() ? '' : SAME)
   const touched = changes.map(({ from, to }) => parts.slice(from.part, to.part + 1))
   if (tabs !== wantedTabs && touched.flat().some(isInCell)) return refuse(CELLS)
+  // Typed anew elsewhere, a link or bold words would lose that.
+  const isMoved = ({ from, to, words }: Change) => {
+    const pieces = words ? [] : piecesOf(parts, from, to)
+    const whole = pieces.map(({ from }) => parts[from.part]!)
+    const texts = pieces.map(({ from, to }, at) => whole[at]!.text.slice(from.at, to.at))
+    const losesMark = whole.some((part, at) => isMarked(part) && part.text.trim() === texts[at]!.trim())
+    return losesMark && changes.some(({ words }) => words.includes(texts.join('').trim().replace(/\s+/g, ' ')))
+  }
+  if (changes.some(isMoved)) return refuse(ONE_BY_ONE)
   const hasPicture = touched.some((pieces) => pieces.slice(1, -1).some(isPicture))
   // Each takes a quarter of a second.
   return hasPicture || changes.length > 40 ? refuse(ONE_BY_ONE) : { changes, refusal: '' }
@@ -303,7 +305,7 @@ export function findChanges(reading: Reading, wanted: string) {
  * which may be a template's field. For each blank line a browser reports one line break more than between two lines, and as
  * many again. A single one within a paragraph becomes `\v`. A text of one line doesn't tell: there, each line break counts.
  */
-export function asWhole({ shown, parts }: Reading, wanted: string, isNeeded: boolean, addsLine = false) {
+export function asWhole({ shown, parts }: Reading, wanted: string, isNeeded: boolean) {
   const written = parts.filter(({ text }) => text)
   const isField = ({ path }: Part) => path.some((name) => name.startsWith('span'))
   const keepsField = written.some((part) => isField(part) && wanted.includes(part.text.trim()))
@@ -319,9 +321,8 @@ export function asWhole({ shown, parts }: Reading, wanted: string, isNeeded: boo
     })
   const [old, wish] = [shown, wanted].map((text) => linesOf(text.trim()).split('\n\n').length) as [number, number]
   const isSpaced = wish !== old && (wish > 1 || breaks === 1)
+  const isApart = (text: string) => !/[^\n][\n\v][^\n]/.test(text.trim())
   // Who writes an answer anew puts two line breaks for a blank line.
-  const whole = old > 1 && wish === 1 && /\n *\n/.test(wanted.trim()) ? wanted : linesOf(wanted)
-  // Among lines that are all apart, a new one needs a blank line, too.
-  const isEven = [linesOf(shown), whole].every((text) => !/[^\n][\n\v][^\n]/.test(text.trim()))
-  return isNeeded || isSpaced || (isEven && addsLine) ? whole : undefined
+  const isOwn = old > 1 && wish === 1 && /\n *\n/.test(wanted.trim()) && isApart(wanted) === isApart(linesOf(shown))
+  return isNeeded || isSpaced ? (isOwn ? wanted : linesOf(wanted)) : undefined
 }
