@@ -115,6 +115,19 @@ test.each([
     '급하면 문의로. 사진도 보내 주시면 새 컵을 드려요.',
     /서식/,
   ],
+  ['a line of links that moves', '<p>가</p><p><a>지도</a> <a>전화</a></p><p>다</p>', '지도 전화\n\n가\n\n다', /서식/],
+  [
+    'a bold mark that moves to another line',
+    '<p>흰색 <b>품절</b></p><p>파란색이에요</p>',
+    '흰색\n\n파란색이에요 품절',
+    '<p>흰색</b></p><p>파란색이에요 품절</p>',
+  ],
+  [
+    'a line in a text with a blank one at its end',
+    '<p>가</p><p><b>나</b></p><p></p>',
+    '가\n\n새 글\n\n나',
+    '<p>가⏎새 글</p><p><b>나</b></p><p></p>',
+  ],
   ['a last line below a picture in a figure', '<p>가</p><figure><img></figure>', '가\n\n나', /빈 줄을/],
   [
     'bold words in a sentence that is put in another way',
@@ -199,6 +212,7 @@ test.each([
 test.each([
   ['lines that are all apart', SPACED, '아니요\n\n품절이에요', '아니요\n\n품절이에요'],
   ['lines of which few are apart', `<p>문의</p>${SPACED}`, '아니요\n\n품절\n\n끝', '아니요\n품절\n끝'],
+  ['mere paragraphs where only the blank lines go', SPACED, '네\n\n가능해요', '네\n가능해요'],
   ['lines as a look shows them', SPACED, '아니요\n\n\n\n\n품절이에요', '아니요\n\n품절이에요'],
 ])('a plain text that is written anew is spaced like %s', (_name, html, wanted, expected) => {
   expect(asWhole(open(html).reading, wanted, true)).toBe(expected)

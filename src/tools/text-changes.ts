@@ -47,6 +47,7 @@ const NO_PLACE =
 
 const isSeen = (sign: string) => /[^\s\u200b\u2060]/.test(sign)
 const signsIn = (text: string) => Array.from(new Intl.Segmenter().segment(text), ({ segment }) => segment)
+const bare = (text: string) => text.replace(/\s/g, '')
 const behind = ({ part, at }: Place) => ({ part, at: at + 1 })
 export const isBefore = (one: Place, other: Place) =>
   one.part < other.part || (one.part === other.part && one.at < other.at)
@@ -261,8 +262,9 @@ export function findChanges(reading: Reading, wanted: string) {
   if (gone.length > 1 && gone.length > (lines.length * 2) / 3) return refuse(ONE_BY_ONE)
 
   // Among lines that are all apart, a new one needs a blank line, too.
-  const blanks = parts.filter((part) => !part.text && !isPicture(part)).length
-  const isApart = lines[1] && blanks > lines.length - 2 && /^(\n\s*\n)(,\1)*$/.test(`${wish.gaps.slice(1, -1)}`)
+  const hasBlank = ({ letters }: Line, at: number) =>
+    parts.slice(lines[at]!.letters.at(-1)!.part + 1, letters[0]!.part).some((part) => !part.text && !isPicture(part))
+  const isApart = lines[1] && lines.slice(1).every(hasBlank) && /^(\n\s*\n)(,\1)*$/.test(`${wish.gaps.slice(1, -1)}`)
   const changes: Change[] = []
   let next = 0
   for (let at = 0; at < pairs.length; at++) {
@@ -281,18 +283,18 @@ export function findChanges(reading: Reading, wanted: string) {
     const added = addLines(reading, words, wish.gaps.slice(step.wanted, end + 1), above, below)
     if (!added) return refuse(NO_PLACE)
     changes.push(...[added].flat())
-    if (isApart) for (const change of [added].flat()) change.words = change.words.replaceAll('\n', '\n\n')
+    if (isApart) for (const change of [added].flat()) change.words = change.words.replace(/\n+/g, '\n\n')
   }
   if (!changes.length) return refuse(wanted.trim() === shown.trim() ? '' : SAME)
   const touched = changes.map(({ from, to }) => parts.slice(from.part, to.part + 1))
   if (tabs !== wantedTabs && touched.flat().some(isInCell)) return refuse(CELLS)
-  // Typed anew elsewhere, a link or bold words would lose that.
+  // A line that is typed anew elsewhere, or as a part of another one, would lose its links and bold words.
+  const all = [...old.lines, ...wish.lines].map(bare)
   const isMoved = ({ from, to, words }: Change) => {
     const pieces = words ? [] : piecesOf(parts, from, to)
-    const whole = pieces.map(({ from }) => parts[from.part]!)
-    const texts = pieces.map(({ from, to }, at) => whole[at]!.text.slice(from.at, to.at))
-    const losesMark = whole.some((part, at) => isMarked(part) && part.text.trim() === texts[at]!.trim())
-    return losesMark && changes.some(({ words }) => words.includes(texts.join('').trim().replace(/\s+/g, ' ')))
+    const gone = bare(pieces.map(({ from, to }) => parts[from.part]!.text.slice(from.at, to.at)).join(''))
+    const isLine = all.includes(gone) && pieces.some(({ from }) => isMarked(parts[from.part]!))
+    return isLine && changes.some(({ words }) => bare(words).includes(gone))
   }
   if (changes.some(isMoved)) return refuse(ONE_BY_ONE)
   const hasPicture = touched.some((pieces) => pieces.slice(1, -1).some(isPicture))
@@ -323,6 +325,7 @@ export function asWhole({ shown, parts }: Reading, wanted: string, isNeeded: boo
   const isSpaced = wish !== old && (wish > 1 || breaks === 1)
   const isApart = (text: string) => !/[^\n][\n\v][^\n]/.test(text.trim())
   // Who writes an answer anew puts two line breaks for a blank line.
-  const isOwn = old > 1 && wish === 1 && /\n *\n/.test(wanted.trim()) && isApart(wanted) === isApart(linesOf(shown))
+  const isAnew = old > 1 && wish === 1 && /\n *\n/.test(wanted.trim()) && bare(wanted) !== bare(shown)
+  const isOwn = isAnew && !hasBreaks && isApart(wanted) === isApart(linesOf(shown))
   return isNeeded || isSpaced ? (isOwn ? wanted : linesOf(wanted)) : undefined
 }

@@ -50,6 +50,9 @@ const DISABLED_TOOLS = [
   'ListAgents',
   'SendMessage',
 ]
+// What the first three leave behind acts later: a task in the maker's cloud, a hook for whoever works in the folder next, a
+// plugin that loads on resume, even after "Not now". The last one reads the conversations of all folders.
+const DISABLED_SKILLS = ['schedule', 'update-config', 'plugin-authoring', 'fewer-permission-prompts']
 /** A review only reads. The user's own settings could let other tools run without asking. */
 const REVIEW_TOOLS = ['Read', 'Glob', 'Grep', 'ToolSearch']
 
@@ -99,14 +102,7 @@ export async function buildQueryOptions(
       disableAutoMode: 'disable',
       env: exemptionsOverSettings(cwd, env),
       crossSessionInbound: 'refuse',
-      // What these leave behind acts later: a task in the maker's cloud, a hook for whoever works in the folder next, a
-      // plugin that loads on resume, even after "Not now". The last one reads the conversations of all folders.
-      skillOverrides: {
-        schedule: 'off',
-        'update-config': 'off',
-        'plugin-authoring': 'off',
-        'fewer-permission-prompts': 'off',
-      },
+      skillOverrides: Object.fromEntries(DISABLED_SKILLS.map((name) => [name, 'off' as const])),
       // They are for developers: one would replace the chat's own charts, and one reads all members' conversations.
       // `false` could replace the user's own choice.
       ...(isForShop && { disableBundledSkills: true }),
