@@ -230,6 +230,18 @@ test('renames in place; composing Korean never ends it', async () => {
   expect(await field.count()).toBe(0)
 })
 
+test('a double click whose first press has begun to drag opens the task', async () => {
+  const { page, called } = await open(viewOf({ pinned: pins }))
+  await page.locator('[data-task=b] .title').hover()
+  const { x, y } = (await page.locator('[data-task=b] .title').boundingBox())!
+  await page.mouse.down()
+  await page.mouse.move(x + 9, y + 9, { steps: 5 })
+  await page.mouse.up()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  expect(await called('agent.openTask')).toEqual(['agent.openTask', 'b'])
+})
+
 test('the menu of a task works by keyboard, and asks before it deletes', async () => {
   const answers = {
     'agent.deleteConversation': () => ({ ok: false, error: '열려 있는 작업은 지울 수 없어요.' }),
