@@ -128,6 +128,18 @@ test.each([
     '가\n\n새 글\n\n나',
     '<p>가⏎새 글</p><p><b>나</b></p><p></p>',
   ],
+  [
+    'bold prices in a table whose numbers are bold, too',
+    '<table><tr><td><b>1</b></td><td><b>15,000원</b></td></tr><tr><td><b>2</b></td><td><b>30,000원</b></td></tr></table>',
+    '1\t5,000원\n2\t31,000원',
+    '<table><tr><td><b>1</b></td><td><b>5,000원</b></td></tr><tr><td><b>2</b></td><td><b>31,000원</b></td></tr></table>',
+  ],
+  [
+    'a space in a bold word, and a new line',
+    '<p><b>할 인</b> 안내</p><p>끝</p>',
+    '할인 안내\n\n끝\n\n새 글',
+    '<p><b>할인</b> 안내</p><p>끝⏎새 글</p>',
+  ],
   ['a last line below a picture in a figure', '<p>가</p><figure><img></figure>', '가\n\n나', /빈 줄을/],
   [
     'bold words in a sentence that is put in another way',

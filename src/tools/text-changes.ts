@@ -200,10 +200,9 @@ function addLines({ parts, endsLists }: Reading, words: string, gaps: string[], 
   )
   const fill = (part: (typeof free)[number]) =>
     isPicture(part) ? change({ part: part.at, at: 1 }, `\n${words}`) : change({ part: part.at, at: 0 }, words)
-  const last = between.at(-1)
-  // Behind some pictures, no line can begin. The words would land above them.
-  if (above && !below && last && isPicture(last) && !free.includes(last)) return undefined
   if (!below && free.length) return fill(free.at(-1)!)
+  // Behind some pictures, no line can begin. The words would land above them.
+  if (above && !below && between.some(isPicture)) return undefined
 
   const [before, after] = [gaps[0]!, gaps.at(-1)!].map((gap) => gap.split('\n').length - 1) as [number, number]
   /** In no other quotation, list or table than both. An entry follows another one unless a blank line parts them. */
@@ -289,11 +288,12 @@ export function findChanges(reading: Reading, wanted: string) {
   const touched = changes.map(({ from, to }) => parts.slice(from.part, to.part + 1))
   if (tabs !== wantedTabs && touched.flat().some(isInCell)) return refuse(CELLS)
   // A line that is typed anew elsewhere, or as a part of another one, would lose its links and bold words.
-  const all = [...old.lines, ...wish.lines].map(bare)
+  const unlike = pairs.map((step) => [old.lines[step.old!] ?? '', wish.lines[step.wanted!] ?? ''] as const)
+  const all = unlike.flatMap(([one, other]) => (one === other ? [] : [bare(one), bare(other)]))
   const isMoved = ({ from, to, words }: Change) => {
     const pieces = words ? [] : piecesOf(parts, from, to)
     const gone = bare(pieces.map(({ from, to }) => parts[from.part]!.text.slice(from.at, to.at)).join(''))
-    const isLine = all.includes(gone) && pieces.some(({ from }) => isMarked(parts[from.part]!))
+    const isLine = gone && all.includes(gone) && pieces.some(({ from }) => isMarked(parts[from.part]!))
     return isLine && changes.some(({ words }) => bare(words).includes(gone))
   }
   if (changes.some(isMoved)) return refuse(ONE_BY_ONE)
