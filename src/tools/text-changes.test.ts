@@ -140,6 +140,12 @@ test.each([
     '할인 안내\n\n끝\n\n새 글',
     '<p><b>할인</b> 안내</p><p>끝⏎새 글</p>',
   ],
+  [
+    'an entry in a list between blank lines',
+    '<p>가</p><p></p><ul><li><p>컵</p></li></ul><p></p><p>나</p>',
+    '가\n\n컵\n\n접시\n\n나',
+    '<p>가</p><p></p><ul><li><p>컵⏎접시</p></li></ul><p></p><p>나</p>',
+  ],
   ['a last line below a picture in a figure', '<p>가</p><figure><img></figure>', '가\n\n나', /빈 줄을/],
   [
     'bold words in a sentence that is put in another way',

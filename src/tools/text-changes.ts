@@ -282,7 +282,8 @@ export function findChanges(reading: Reading, wanted: string) {
     const added = addLines(reading, words, wish.gaps.slice(step.wanted, end + 1), above, below)
     if (!added) return refuse(NO_PLACE)
     changes.push(...[added].flat())
-    if (isApart) for (const change of [added].flat()) change.words = change.words.replace(/\n+/g, '\n\n')
+    for (const change of isApart ? [added].flat() : [])
+      if (!boxesOf(parts[change.from.part])[0]) change.words = change.words.replace(/\n+/g, '\n\n')
   }
   if (!changes.length) return refuse(wanted.trim() === shown.trim() ? '' : SAME)
   const touched = changes.map(({ from, to }) => parts.slice(from.part, to.part + 1))
