@@ -50,3 +50,29 @@ test('another account or shop is noticed, a renewed login is not, and an expired
   watch.dispose()
   expect(await change(member('1', '8'), false)).toBe(0)
 })
+
+test.each([
+  { what: 'a login that the server refuses', isHeld: true },
+  { what: 'a sign-out while the server is asked', isHeld: false },
+])('$what has ended by itself: $isHeld', async ({ isHeld }) => {
+  const cookie = { name: '__Secure-next-auth.session-token', domain: 'shop.test', value: 'hers' }
+  let held = [cookie]
+  const cookies = Object.assign(new EventEmitter(), { get: async () => held })
+  const steps: boolean[] = []
+  const watch = createIdentityWatch({
+    wrenfieldUrl: 'https://shop.test',
+    cookies: cookies as never,
+    async request() {
+      if (!isHeld) held = []
+      return new Response(null, { status: 401 })
+    },
+    onCookie() {},
+    onAnswer: (_answer, { hasEnded }) => void steps.push(hasEnded),
+    onIdentityChange() {},
+  })
+  await watch.refreshIdentityBaseline()
+  if (!isHeld) cookies.emit('changed', {}, cookie, 'explicit', true)
+  await vi.advanceTimersByTimeAsync(500)
+  expect(steps).toEqual([isHeld])
+  watch.dispose()
+})

@@ -75,24 +75,21 @@ export function createIdentityWatch({
       .join('; ')
   }
 
+  /** Returns undefined without an answer of the server, null when no member is signed in. */
   async function fetchAccountsMeJson(): Promise<IdentityAnswer | null | undefined> {
+    const login = await readLogin()
     try {
       const response = await request(ACCOUNT_PATH)
       const answer = await readIdentityResponse(response)
       if (answer === undefined) console.warn('[cookie] 계정 정보 조회 실패: HTTP', response.status)
-      return disposed ? undefined : answer
+      // She may have signed out during the request. The change of the login is checked by itself.
+      if (disposed || answer === undefined || (!answer && login !== (await readLogin()))) return undefined
+      checkedLogin = login
+      return answer
     } catch (error) {
       if (!disposed) console.warn('[cookie] 계정 정보 조회 실패:', messageOf(error))
       return undefined
     }
-  }
-
-  /** Returns undefined without an answer of the server, null when no member is signed in. */
-  async function askWhoIsSignedIn() {
-    const login = await readLogin()
-    const answer = await fetchAccountsMeJson()
-    if (answer !== undefined) checkedLogin = login
-    return answer
   }
 
   /** Stores an answer, and returns whether the member or the shop has changed. */
@@ -121,7 +118,7 @@ export function createIdentityWatch({
     clearTimeout(retryTimer)
     do {
       checkAgain = false
-      const answer = await askWhoIsSignedIn()
+      const answer = await fetchAccountsMeJson()
       if (answer === undefined) {
         console.warn('[cookie] 신원을 확인하지 못해 재시작 여부를 판단하지 않아요(기준선 유지).')
         continue
@@ -177,7 +174,7 @@ export function createIdentityWatch({
      */
     async refreshIdentityBaseline(): Promise<boolean> {
       const before = key
-      const answer = await askWhoIsSignedIn()
+      const answer = await fetchAccountsMeJson()
       return answer !== undefined && key === before && applyAnswer(answer)
     },
     /** Asks the server at once: the change event of a cookie that it has just set may be still to come. */
