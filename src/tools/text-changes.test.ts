@@ -146,7 +146,14 @@ test.each([
     '가\n\n컵\n\n접시\n\n나',
     '<p>가</p><p></p><ul><li><p>컵⏎접시</p></li></ul><p></p><p>나</p>',
   ],
+  [
+    'a paragraph in a quotation with blank lines',
+    '<blockquote><p>가</p><p></p><p>나</p><p></p><p>다</p></blockquote>',
+    '가\n\n\n나\n\n\n새 글\n\n\n다',
+    '<blockquote><p>가</p><p></p><p>나⏎⏎새 글</p><p></p><p>다</p></blockquote>',
+  ],
   ['a last line below a picture in a figure', '<p>가</p><figure><img></figure>', '가\n\n나', /빈 줄을/],
+  ['one with a blank line above the picture', '<p>가</p><p></p><figure><img></figure>', '가\n\n나', /빈 줄을/],
   [
     'bold words in a sentence that is put in another way',
     '<p>3만 원부터 <b>무료 배송</b>이에요.</p><p>끝</p>',

@@ -200,9 +200,10 @@ function addLines({ parts, endsLists }: Reading, words: string, gaps: string[], 
   )
   const fill = (part: (typeof free)[number]) =>
     isPicture(part) ? change({ part: part.at, at: 1 }, `\n${words}`) : change({ part: part.at, at: 0 }, words)
-  if (!below && free.length) return fill(free.at(-1)!)
+  const last = between.at(-1)
   // Behind some pictures, no line can begin. The words would land above them.
-  if (above && !below && between.some(isPicture)) return undefined
+  if (above && !below && last && isPicture(last) && !free.includes(last)) return undefined
+  if (!below && free.length) return fill(free.at(-1)!)
 
   const [before, after] = [gaps[0]!, gaps.at(-1)!].map((gap) => gap.split('\n').length - 1) as [number, number]
   /** In no other quotation, list or table than both. An entry follows another one unless a blank line parts them. */
@@ -283,7 +284,7 @@ export function findChanges(reading: Reading, wanted: string) {
     if (!added) return refuse(NO_PLACE)
     changes.push(...[added].flat())
     for (const change of isApart ? [added].flat() : [])
-      if (!boxesOf(parts[change.from.part])[0]) change.words = change.words.replace(/\n+/g, '\n\n')
+      if (!/li\d/.test(`${parts[change.from.part]!.path}`)) change.words = change.words.replace(/\n+/g, '\n\n')
   }
   if (!changes.length) return refuse(wanted.trim() === shown.trim() ? '' : SAME)
   const touched = changes.map(({ from, to }) => parts.slice(from.part, to.part + 1))
