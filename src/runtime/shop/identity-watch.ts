@@ -83,7 +83,7 @@ export function createIdentityWatch({
       const answer = await readIdentityResponse(response)
       if (answer === undefined) console.warn('[cookie] 계정 정보 조회 실패: HTTP', response.status)
       // She may have signed out during the request. The change of the login is checked by itself.
-      if (disposed || answer === undefined || (!answer && login !== (await readLogin()))) return undefined
+      if (answer === undefined || (!answer && login !== (await readLogin())) || disposed) return undefined
       checkedLogin = login
       return answer
     } catch (error) {
