@@ -20,7 +20,8 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
   let proxy: ProxyProcess
   let agent: OpenAgent
   beforeAll(async () => {
-    shop = await startSampleShop()
+    // A real one is far away, and the agent's first request comes at once.
+    shop = await startSampleShop({ toolServerDelayMs: 600 })
     rig = await startAgentRig(column)
     const tokenFile = join(rig.home, 'token')
     const files = { tokenFile, shopFile: shopPinFile(rig.home), logFile: join(rig.home, 'log'), script }

@@ -54,6 +54,8 @@ export interface SampleShopOptions {
   folder?: string
   /** Simulates the delay of tools that depend on another company's server. */
   waitForExternalServer?: () => Promise<void>
+  /** Simulates a tool server that is far away: how long it takes for each request. */
+  toolServerDelayMs?: number
 }
 
 /** Serves the sample shop, its outside sign-in service and its work site on loopback. */
@@ -64,6 +66,7 @@ export async function startSampleShop({
   sessionKey = randomBytes(32).toString('hex'),
   folder,
   waitForExternalServer = () => setTimeout(3_000),
+  toolServerDelayMs = 0,
 }: SampleShopOptions = {}) {
   const pages = PAGES.find((folder) => existsSync(new URL('app/app.js', folder))) ?? PAGES[0]!
   // It stays the same after a restart: while a member is signed in, no page shows it.
@@ -77,7 +80,7 @@ export async function startSampleShop({
   const talvern = createTalvern({ ...shared, memberIdOf: signIn.memberIdOf })
   const taskCards = createTaskCards(shared)
   const services: Record<string, (request: IncomingMessage, response: ServerResponse, url: URL) => unknown> = {
-    ...createToolService({ ...shared, waitForExternalServer, origin: () => origin }).routes,
+    ...createToolService({ ...shared, waitForExternalServer, toolServerDelayMs, origin: () => origin }).routes,
     ...createOAuth({ ...shared, origin: () => origin }).routes,
     ...talvern.routes,
     ...taskCards.routes,

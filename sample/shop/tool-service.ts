@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { setTimeout } from 'node:timers/promises'
 import { HttpError, readJson, requireDesktopApp, sendJson } from '../shared/http.js'
 import type { AccessTokens } from './access.js'
 import type { Sessions } from './session.js'
@@ -7,12 +8,15 @@ import { answerMcp, type ToolServerDependencies } from './tools/answer-mcp.js'
 const SIGNED_OUT = '로그인이 끝났어요. 렌필드에서 다시 로그인해 주세요.'
 
 /** The shop's tools for agents, and the tokens that the desktop app gets for them with a web login. */
-export function createToolService(dependencies: ToolServerDependencies & { access: AccessTokens; sessions: Sessions }) {
-  const { access, sessions, shops } = dependencies
+export function createToolService(
+  dependencies: ToolServerDependencies & { access: AccessTokens; sessions: Sessions; toolServerDelayMs: number },
+) {
+  const { access, sessions, shops, toolServerDelayMs } = dependencies
 
   return {
     routes: {
       async 'POST /mcp'(request: IncomingMessage, response: ServerResponse) {
+        await setTimeout(toolServerDelayMs)
         const caller = access.of(request)
         const message = await readJson(request)
         const reply = (status: number, answer: object) =>

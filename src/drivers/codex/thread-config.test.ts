@@ -26,6 +26,7 @@ it('lays the servers of the task over further settings, and trusts the folder', 
     usedMcpNames: ['screen', 'wrenfield', 'local'],
     config: {
       project_doc_max_bytes: 131_072,
+      mcp_optional_startup_grace_ms: 5_000,
       skills: { a: 1 },
       sandbox_mode: 'read-only',
       tools: { update_plan: { enabled: true } },
@@ -48,5 +49,6 @@ it('never trusts the folder of a review, whatever the settings say', () => {
 
 it.each([undefined, '{broken', 'null', '[1]', '"text"'])('takes %s for no further settings', (text) => {
   const { config } = buildThreadConfig({ ...input, mcpServers: [], extra: text })
-  expect(Object.keys(config)).toEqual(['project_doc_max_bytes', 'tools', 'features', 'projects'])
+  const own = ['project_doc_max_bytes', 'mcp_optional_startup_grace_ms', 'tools', 'features', 'projects']
+  expect(Object.keys(config)).toEqual(own)
 })
