@@ -254,6 +254,8 @@ export function createProxy(
       case 'ping':
         return { result: {} }
       case 'initialize':
+        // The agent asks for the tools next, and doesn't wait long for them. That request reports a failure.
+        catalog.load(true).catch(() => {})
         return initialize(params, id)
       case 'tools/list':
         return listTools(profile)
