@@ -6,18 +6,34 @@ import { closeAtOnce, listenOnLoopback } from '../../base/loopback.js'
 import { createProxy } from './create-proxy.js'
 import { readProxySettings } from './settings.js'
 
-test('the tools are requested while a slow shop still answers the connecting agent', async () => {
-  const events = new EventEmitter()
-  const listed = once(events, 'tools/list')
+/** A proxy for a shop without tools, which answers a request if `answers` resolves with true. */
+async function startProxy(answers: (method: string) => boolean | Promise<boolean>) {
   const shop = createServer(async (request, response) => {
     const { id, method } = (await json(request)) as { id: number; method: string }
-    events.emit(method)
-    if (method === 'initialize') await listed
-    response.end(JSON.stringify({ jsonrpc: '2.0', id, result: { tools: [], instructions: '쇼핑몰 도구' } }))
+    const result = { tools: [], instructions: '쇼핑몰 도구' }
+    if (await answers(method)) response.end(JSON.stringify({ jsonrpc: '2.0', id, result }))
   })
   onTestFinished(() => closeAtOnce(shop))
   const url = `http://127.0.0.1:${await listenOnLoopback(shop)}/mcp`
-  const proxy = createProxy(readProxySettings({ WRENFIELD_MCP_URL: url }), {})
-  const answer = await proxy.handle({ jsonrpc: '2.0', id: 1, method: 'initialize' })
-  expect(answer).toMatchObject({ result: { instructions: expect.stringMatching('쇼핑몰 도구') } })
+  const { handle } = createProxy(readProxySettings({ WRENFIELD_MCP_URL: url }), {})
+  return (method: string) => handle({ jsonrpc: '2.0', id: 1, method })
+}
+
+test('the tools are requested while a slow shop still answers the connecting agent', async () => {
+  const events = new EventEmitter()
+  const listed = once(events, 'tools/list')
+  const ask = await startProxy(async (method) => {
+    events.emit(method)
+    if (method === 'initialize') await listed
+    return true
+  })
+  expect(await ask('initialize')).toMatchObject({ result: { instructions: expect.stringMatching('쇼핑몰 도구') } })
+})
+
+test('an agent gets the tools although its first requests were lost', async () => {
+  let isAwake = false
+  const ask = await startProxy(() => isAwake)
+  await ask('initialize')
+  isAwake = true
+  expect(await ask('tools/list')).toHaveProperty('result.tools')
 })

@@ -123,12 +123,15 @@ export function createProxy(
 
   async function initialize(params: unknown, id: unknown): Promise<RpcReply> {
     const signal = AbortSignal.timeout(INITIALIZE_MS)
-    const reply = await call({ method: 'initialize', params, id, token: currentAccess().token, signal }).catch(
-      (error) => {
-        if (!signal.aborted) throw error
-        return { result: {} }
-      },
-    )
+    const request = call({ method: 'initialize', params, id, token: currentAccess().token, signal })
+    // The agent asks for the tools next, and doesn't wait long for them. That request reports a failure.
+    catalog.load(true).catch(() => {})
+    const reply = await request.catch((error) => {
+      if (!signal.aborted) throw error
+      // The list's request may be lost, too.
+      catalog.abandon()
+      return { result: {} }
+    })
     const answered = 'result' in reply ? fieldsOf(reply.result) : {}
     const base = 'protocolVersion' in answered ? answered : { protocolVersion: '2025-06-18', ...answered }
     const { version = '0' } = fieldsOf(base.serverInfo)
@@ -254,8 +257,6 @@ export function createProxy(
       case 'ping':
         return { result: {} }
       case 'initialize':
-        // The agent asks for the tools next, and doesn't wait long for them. That request reports a failure.
-        catalog.load(true).catch(() => {})
         return initialize(params, id)
       case 'tools/list':
         return listTools(profile)

@@ -54,6 +54,11 @@ export function createToolCatalog({ call, token, identity }: Effects) {
       return listing
     },
 
+    /** The next `load` sends a new request. */
+    abandon() {
+      pending = null
+    },
+
     /** Called when the member or the shop has changed. A running request fails at its end. */
     clear() {
       catalog = null
