@@ -184,6 +184,14 @@ it('ranks no list of which it has the first rows only', () => {
   expect(say([{ customers: { count: 900, preview } }], {} as Turn)).toBe('declined')
 })
 
+it('stores the customers that fit all conditions as a group', async () => {
+  const { ask, shop } = startConversation()
+  const answer = await ask('고객 문의 읽어 보고 자주 사는 고객으로 고객군 만들어줘')
+  const { name, size, description } = shop.campaigns.segments().at(-1)!
+  expect(answer).toBe(`'${name}' 고객군을 만들었어요. 지금 ${size}명이에요(${description}).`)
+  expect(description).toBe('주문 수 3 이상 또는 쓴 금액 150,000 이상, 마지막 주문 뒤 날수 60 이하')
+})
+
 it('makes the coupon that was agreed on, and no other', async () => {
   const { ask, shop } = startConversation()
   await ask('10% 쿠폰 만들어줘')

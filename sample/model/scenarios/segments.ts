@@ -14,7 +14,33 @@ const segmentTable = (segments: Segment[]) =>
     segments.map(({ name, size, description }) => [name, `${size.toLocaleString('ko-KR')}명`, description]),
   )
 
-/** The shop's groups of customers. New ones can't be stored, so a fitting one is named. */
+/** Looks at what customers ask, and stores those who buy often or much. */
+export const storeRegulars = (): Piece => ({
+  calls: [
+    { tool: 'list_customer_inquiries', input: {} },
+    {
+      tool: 'create_crm_segment',
+      input: {
+        name: '자주 사는 고객',
+        filters: [
+          {
+            field: 'order_count',
+            operator: 'gte',
+            value: 3,
+            any_of: [{ field: 'total_spent', operator: 'gte', value: 150_000 }],
+          },
+          { field: 'days_since_order', operator: 'lte', value: 60 },
+        ],
+      },
+    },
+  ],
+  say([, data]) {
+    const { name, size, description } = data!.segment as Segment
+    return `'${name}' 고객군을 만들었어요. 지금 ${size.toLocaleString('ko-KR')}명이에요(${description}).`
+  },
+})
+
+/** The shop's groups of customers. For a new one, a fitting one is named. */
 export function showSegments(request: string): Piece {
   const isLapsed = /이탈|뜸|떠난|안 ?(?:온|오는|산|사는)|주문이? ?(?:없|끊)|휴면|잠든|lapsed|churn|inactive/.test(
     request.toLowerCase(),

@@ -9,7 +9,7 @@ import { ordersInAdmin, uploadPhotos } from './browser-requests.js'
 import { makeCreatives } from './creative-requests.js'
 import type { Step, ToolUse, Turn } from './scenario.js'
 import { fillCampaign, openPage, pointAtCoupons, readScreen } from './screen-requests.js'
-import { showSegments } from './segments.js'
+import { showSegments, storeRegulars } from './segments.js'
 import { answerWith, chart, type Piece, type Row, rowsOf, table, won } from './shop-answers.js'
 import { defineStyle } from './video-scenarios.js'
 
@@ -90,6 +90,11 @@ const SPECIALS: Special[] = [
         return `최근 ${days}일에 ${count} 번 이상 산 고객은 ${data!.size}명이에요. 저장하지는 않았어요.`
       })
     },
+  },
+  {
+    name: 'new segment',
+    when: /문의.*자주 사는 (?:고객|손님).*고객군/,
+    steps: () => answerWith([storeRegulars()]),
   },
   {
     name: 'campaign dry run',
@@ -344,6 +349,7 @@ const SPECIALS: Special[] = [
 
 const LISTS_ONE_WISH = [
   'segment preview',
+  'new segment',
   'campaign dry run',
   'read the screen',
   'message creatives',

@@ -5,7 +5,8 @@ import { HISTORY_DAYS, type History } from './history.js'
 import type { Kept } from './kept.js'
 import { campaignsOfMonth } from './plan.js'
 import { createRandom } from './random.js'
-import type { Campaign, CampaignChannel, CampaignInput, CampaignStatus, Result, Segment } from './records.js'
+import type { Campaign, CampaignChannel, CampaignInput, CampaignStatus, Result } from './records.js'
+import { createSegments } from './segments.js'
 import type { ShopBook } from './shop-book.js'
 import { checkFields, isOneOf, isText } from './validation.js'
 
@@ -26,41 +27,11 @@ export function createCampaigns(
   now: () => number,
   changed: () => void,
 ) {
+  const { list: segments, create: createSegment } = createSegments(book, history, kept, now, changed)
   /** Campaigns created or changed by hand; they precede those of the marketing calendar. */
   const stored = new Map(kept.read<StoredCampaign[]>('campaigns', []).map((campaign) => [campaign.id, campaign]))
   // Those of the marketing calendar have the date as their number.
   let nextId = Math.max(5000, ...[...stored.keys()].filter((id) => id < 1_000_000)) + 1
-
-  function segments(): Segment[] {
-    const today = dayOf(now())
-    const buyers = new Map<number, { orders: number; lastDay: number }>()
-    for (const { customer, time } of history.orders(today - HISTORY_DAYS + 1, today)) {
-      buyers.set(customer, { orders: (buyers.get(customer)?.orders ?? 0) + 1, lastDay: dayOf(time) })
-    }
-    const count = (fits: (buyer: { orders: number; lastDay: number }) => boolean) =>
-      [...buyers.values()].filter(fits).length
-    return [
-      { id: 'all', name: '전체 회원', description: '광고 수신에 동의한 모든 회원', size: book.members },
-      {
-        id: 'recent',
-        name: '최근 구매 고객',
-        description: '최근 90일 안에 주문한 고객',
-        size: count(({ lastDay }) => lastDay > today - 90),
-      },
-      {
-        id: 'loyal',
-        name: '단골 고객',
-        description: '최근 6개월 동안 3번 넘게 주문한 고객',
-        size: count(({ orders }) => orders > 3),
-      },
-      {
-        id: 'lapsed',
-        name: '뜸해진 고객',
-        description: '마지막 주문이 60일 지난 고객',
-        size: count(({ lastDay }) => lastDay <= today - 60),
-      },
-    ]
-  }
 
   function known(): StoredCampaign[] {
     const today = dayOf(now())
@@ -170,6 +141,7 @@ export function createCampaigns(
 
   return {
     segments,
+    createSegment,
     list,
     get,
     check,

@@ -1,4 +1,5 @@
 import type { CampaignInput } from '../data/records.js'
+import { FIELD_NAMES, OPERATOR_NAMES } from '../data/segments.js'
 import { CHANNEL_NAMES } from './subjects.js'
 import { found, refuse, type ShopTool, settled, type ToolCall } from './tool.js'
 
@@ -17,6 +18,21 @@ const CAMPAIGN = {
 }
 const ID = { id: { type: 'integer', description: '캠페인 번호' } }
 const DRY_RUN = { dry_run: { type: 'boolean', description: 'true면 바꾸지 않고 결과만 미리 봅니다' } }
+
+const CONDITION = {
+  field: {
+    type: 'string',
+    enum: Object.keys(FIELD_NAMES),
+    description: '조건 항목: order_count(주문 수), total_spent(쓴 금액), days_since_order(마지막 주문 뒤 날수)',
+  },
+  operator: { type: 'string', enum: Object.keys(OPERATOR_NAMES), description: '비교 방식: gte(이상), lte(이하)' },
+  value: { type: 'number', description: '비교할 값' },
+}
+const conditions = (description: string, more: Record<string, object> = {}) => ({
+  type: 'array',
+  description,
+  items: { type: 'object', properties: { ...CONDITION, ...more }, required: Object.keys(CONDITION) },
+})
 
 /** Plans a campaign and, unless the call only wants to see the plan, stores it. */
 function plan({ shop, values }: ToolCall, input: object, store: () => ReturnType<typeof shop.campaigns.create>) {
@@ -50,6 +66,24 @@ export const CRM_TOOLS: ShopTool[] = [
     description: '메시지를 받을 수 있는 고객군과 인원을 줍니다.',
     scope: 'shop:read',
     run: ({ shop }) => ({ message: '고객군이에요.', data: { segments: shop.campaigns.segments() } }),
+  },
+  {
+    ...shared,
+    name: 'create_crm_segment',
+    title: 'CRM 고객군 만들기',
+    description: '최근 6개월의 주문으로 고객을 골라 고객군으로 저장합니다.',
+    scope: 'shop:write',
+    properties: {
+      name: { type: 'string', description: '고객군 이름(40자 안)' },
+      filters: conditions('대상 조건. 모두 맞는 고객만 들어갑니다', {
+        any_of: conditions('또는: 이 가운데 하나만 맞아도 됩니다'),
+      }),
+    },
+    required: ['name', 'filters'],
+    run({ shop, values }) {
+      const { segment } = settled(shop.campaigns.createSegment(values))
+      return { message: `'${segment.name}' 고객군을 만들었어요.`, data: { segment } }
+    },
   },
   {
     ...shared,
