@@ -206,11 +206,24 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     const turn = agent.session.prompt('연결 끊어 줘').catch(() => {})
     const delays = () =>
       agent.updates.slice(start).flatMap((update) => (update.sessionUpdate === 'turn_delay' ? [update.text] : []))
-    await vi.waitUntil(() => delays().length === 2, 30_000)
+    await vi.waitUntil(() => delays().some((text) => text.includes('(2')), 30_000)
     await agent.session.cancel()
     await turn
-    expect(delays()[1]).toMatch(/^연결이 끊겨 다시 시도하고 있어요 \(2.+\)$/)
+    expect(delays().at(-1)).toMatch(/^연결이 끊겨 다시 시도하고 있어요 \(2.+\)$/)
     expect(agent.textSince(start)).toBe('여기까지 쓰다가')
+  })
+
+  itIf(column.vendor !== 'opencode')('no longer says that it tries again once the model thinks', async () => {
+    const start = agent.updates.length
+    const thinks = agent.next('agent_thought_chunk')
+    const turn = agent.session.prompt('한 번 끊고 생각해 줘')
+    await thinks
+    expect(agent.updates.slice(start, start + 2)).toEqual([
+      { sessionUpdate: 'turn_delay', text: expect.stringContaining('다시 시도하고 있어요') },
+      { sessionUpdate: 'turn_delay', text: '' },
+    ])
+    await agent.session.cancel()
+    await turn
   })
 
   itIf(column.vendor === 'claude')('rewrites an answer through the gateway of its settings', async () => {

@@ -80,6 +80,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
   /** Aborting one closes its question or plan card. */
   readonly asks = new Set<AbortController>()
   #userHasLeft = false
+  #isDelayed = false
   startMetrics: Measurement | undefined
   promptMetrics: Measurement | undefined
   /** Secrets that the driver has created. They are masked like those in the options. */
@@ -124,6 +125,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     try {
       return await this.runTurn(input)
     } finally {
+      this.#isDelayed = false
       this.answer.settle()
     }
   }
@@ -230,7 +232,15 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
   reportDelay(delay: Delay) {
     if (this.userCancelled) return
     this.answer.breakOff()
+    this.#isDelayed = true
     this.emitUpdate({ sessionUpdate: 'turn_delay', text: describeDelay(delay) })
+  }
+
+  /** The model works again. Its first words may take minutes, so the line above must not wait for them. */
+  endDelay() {
+    if (!this.#isDelayed) return
+    this.#isDelayed = false
+    this.emitUpdate({ sessionUpdate: 'turn_delay', text: '' })
   }
 
   /** Forwards a complete record, for agents that already use this format. */

@@ -85,7 +85,7 @@ export type AgentUpdate =
   | { sessionUpdate: 'agent_message_chunk'; content: TextContent; messageId?: string; startsMessage?: true }
   /** The answer's end, which the agent writes again: the connection to its model broke. */
   | { sessionUpdate: 'agent_message_retract'; content: TextContent }
-  /** Why the agent can't go on at the moment, as a sentence for the user. Over with its next output. */
+  /** Why the agent can't go on at the moment, as a sentence for the user; empty when it goes on. Over with its next output. */
   | { sessionUpdate: 'turn_delay'; text: string }
   | { sessionUpdate: 'agent_thought_chunk'; content: TextContent }
   | ToolCallStart

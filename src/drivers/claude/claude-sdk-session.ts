@@ -197,6 +197,7 @@ export class ClaudeSdkSession extends AgentSessionBase<ClaudeSessionOptions> {
     switch (frame.type) {
       case 'stream_event':
         if (!stale) this.#frames.handleStreamEvent(frame)
+        if (frame.event?.type === 'message_start') this.endDelay()
         // The agent was stopped but begins an answer: a message sent just before the stop was still in its queue.
         if ((stale || this.userCancelled) && frame.event?.type === 'message_start') void this.#interrupt()
         break

@@ -212,8 +212,10 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
     if (isSubagentItem(item)) return this.#onSubagentItem(method, params)
     if (method !== 'error' && !this.#updates.knows(method)) return
     if (!this.#turns.admits(method, params)) return
-    if (method !== 'error') this.#updates.handle(method, params)
-    else if (params.willRetry === true) this.reportDelay(delayOf(params.error))
+    if (method !== 'error') {
+      this.endDelay()
+      this.#updates.handle(method, params)
+    } else if (params.willRetry === true) this.reportDelay(delayOf(params.error))
     else this.lastError = describeTurnError(params.error, 'Codex 오류')
     if (method === 'item/completed' && item?.type === 'agentMessage' && item.questions?.length) {
       void this.#askDuringTurn(toLaterQuestions(item.questions))
