@@ -16,6 +16,8 @@ import { shellWord } from '../shared/shell-word.js'
 import { codexModelCatalog } from './codex-models.js'
 
 const KEY = 'sample-key'
+/** OpenCode sends pictures only to a model whose settings say so. */
+const SEES_PICTURES = { attachment: true, modalities: { input: ['text', 'image'], output: ['text'] } }
 
 function link(target: string, path: string) {
   mkdirSync(dirname(path), { recursive: true })
@@ -156,7 +158,10 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
           npm: '@ai-sdk/openai-compatible',
           name: '샘플',
           options: { baseURL: `${modelUrl}/v1`, apiKey: KEY },
-          models: { sample: { name: '샘플 모델' }, 'sample-mini': { name: '작은 샘플 모델' } },
+          models: {
+            sample: { name: '샘플 모델', ...SEES_PICTURES },
+            'sample-mini': { name: '작은 샘플 모델', ...SEES_PICTURES },
+          },
           whitelist: ['sample', 'sample-mini'],
         },
       },

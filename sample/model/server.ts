@@ -1,5 +1,5 @@
 import { createServer, type ServerResponse } from 'node:http'
-import { json } from 'node:stream/consumers'
+import { buffer } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf } from '../../src/shared/message-of.js'
 import { closeServer, listen, sendJson } from '../shared/http.js'
@@ -9,6 +9,7 @@ import type { ModelRequest } from './request.js'
 import { responsesFormat } from './responses-format.js'
 import { type Scenario, type Step, stepsOfAnswer, type Turn } from './scenarios/scenario.js'
 import { SCENARIOS } from './scenarios/scenarios.js'
+import { LARGEST_REQUEST, sizeRefusal } from './size-limits.js'
 import { wireCalls } from './tools.js'
 import { answerVendorApi } from './vendor-api.js'
 import { refusalOf } from './vendor-rules.js'
@@ -91,8 +92,11 @@ export async function startSampleModel({
   limitMs = 3_000,
   /** Each request holds its whole conversation: after days of use they would fill the memory. */
   keepsRequests = true,
+  /** In bytes. The service refuses larger ones. */
+  largestRequest = LARGEST_REQUEST,
 }: {
   port?: number
+  largestRequest?: number
   keepsRequests?: boolean
   scenarios?: Scenario[]
   limitMs?: number
@@ -114,9 +118,13 @@ export async function startSampleModel({
     const gone = new AbortController()
     response.once('close', () => gone.abort())
     try {
-      const body = await json(request)
+      const bytes = await buffer(request)
+      const body: unknown = JSON.parse(bytes.toString())
       const refusal = refusalOf(body)
       if (refusal) return sendJson(response, 400, refusal)
+      const isAnthropic = format === messagesFormat
+      const tooLarge = sizeRefusal(body, { bytes: bytes.length, largest: largestRequest, isAnthropic })
+      if (tooLarge) return sendJson(response, tooLarge.status, tooLarge.body)
       const asked = format.read(body)
       if (asked.aside) newestAside = body
       else newestBody = body
