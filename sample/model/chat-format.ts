@@ -40,6 +40,8 @@ const ERRORS = {
   rejected: [400, 'invalid_request_error', 'The request was rejected.'],
 } as const
 
+const FINISHES = { length: 'length', filter: 'content_filter', unknown: 'malformed_function_call', missing: null }
+
 /** The chat completions API, which OpenCode uses for custom providers. */
 export const chatFormat: WireFormat = {
   matches: (path) => path.split('?')[0]!.endsWith('/chat/completions'),
@@ -81,10 +83,10 @@ export const chatFormat: WireFormat = {
           })
         })
       },
-      end() {
+      end(cut) {
         const output = Math.ceil(written / 2) + 1
         send(
-          { delta: {}, finish_reason: finish },
+          { delta: {}, finish_reason: cut ? FINISHES[cut] : finish },
           { usage: { prompt_tokens: 100, completion_tokens: output, total_tokens: 100 + output } },
         )
         response.end('data: [DONE]\n\n')

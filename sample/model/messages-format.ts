@@ -76,6 +76,8 @@ const ERRORS = {
   rejected: [400, 'invalid_request_error', 'The request was rejected.'],
 } as const
 
+const STOP_REASONS = { length: 'max_tokens', filter: 'refusal', unknown: 'sensitive', missing: null }
+
 /** The messages API, which Claude Code uses. */
 export const messagesFormat: WireFormat = {
   matches: (path) => path.startsWith('/v1/messages') && !path.includes('count_tokens'),
@@ -146,10 +148,10 @@ export const messagesFormat: WireFormat = {
           send('content_block_stop', { index })
         }
       },
-      end() {
+      end(finish) {
         close()
         send('message_delta', {
-          delta: { stop_reason: stopReason, stop_sequence: null },
+          delta: { stop_reason: finish ? STOP_REASONS[finish] : stopReason, stop_sequence: null },
           usage: { output_tokens: Math.ceil(written / 2) + 1 },
         })
         send('message_stop', {})

@@ -76,6 +76,8 @@ const ERRORS = {
   rejected: [400, 'invalid_request_error', 'The request was rejected.'],
 } as const
 
+const INCOMPLETE = { length: 'max_output_tokens', filter: 'content_filter', unknown: 'unknown' }
+
 /** The responses API, which Codex uses. */
 export const responsesFormat: WireFormat = {
   matches: (path) => path.split('?')[0]!.endsWith('/responses'),
@@ -165,12 +167,14 @@ export const responsesFormat: WireFormat = {
           send('response.output_item.done', { output_index: index, item })
         }
       },
-      end() {
+      end(finish) {
         close()
         const output = Math.ceil(written / 2) + 1
-        send('response.completed', {
-          response: { id, usage: { input_tokens: 100, output_tokens: output, total_tokens: 100 + output } },
-        })
+        const usage = { input_tokens: 100, output_tokens: output, total_tokens: 100 + output }
+        // Here the last event is the reason.
+        if (!finish) send('response.completed', { response: { id, usage } })
+        else if (finish !== 'missing')
+          send('response.incomplete', { response: { id, usage, incomplete_details: { reason: INCOMPLETE[finish] } } })
         response.end()
       },
     }

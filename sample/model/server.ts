@@ -46,7 +46,7 @@ async function stream(
 const answerAside = ({ prompt, request }: Turn) =>
   /<draft>\n([\s\S]*)\n<\/draft>/.exec(prompt)?.[1] ?? (request.slice(0, 40) || '새 대화')
 
-/** Plays the steps of one response. */
+/** Plays the steps of one response. Returns false when it was refused or broke off. */
 async function play(
   steps: Step[],
   request: ModelRequest,
@@ -55,7 +55,7 @@ async function play(
   response: ServerResponse,
   signal: AbortSignal,
   limitMs: number,
-) {
+): Promise<boolean> {
   for (const step of steps) {
     if ('say' in step)
       await stream(
@@ -72,16 +72,20 @@ async function play(
     else if ('until' in step) await step.until
     else if ('fail' in step) {
       format.fail(response, step.fail, new Date(Date.now() + limitMs))
-      return
+      return false
     } else if ('drop' in step) {
       response.destroy()
-      return
+      return false
+    } else if ('finish' in step) {
+      writer().end(step.finish)
+      return true
     } else {
       writer()
-      return
+      return true
     }
   }
   writer().end()
+  return true
 }
 
 /** Plays a model for Claude Code, Codex and OpenCode on loopback, according to the scenarios. */
@@ -104,6 +108,8 @@ export async function startSampleModel({
   const requests: ModelRequest[] = []
   let newestBody: unknown
   let newestAside: unknown
+  /** How often each response was refused or broke off, until it is given. */
+  const tries = new Map<string, number>()
   const server = createServer(async (request, response) => {
     if (answerVendorApi(request, response)) return
     const path = request.url ?? '/'
@@ -132,15 +138,18 @@ export async function startSampleModel({
       let writer: AnswerWriter | null = null
       const write = () => (writer ??= format.answer(response, asked))
       const scenario = scenarios.find(({ when }) => when.test(asked.turn.request)) ?? scenarios.at(-1)!
+      const { prompt, history } = asked.turn
+      const key = JSON.stringify([prompt, history.length, asked.answersBefore])
+      const triesBefore = tries.get(key) ?? 0
       const steps = asked.aside
         ? [{ say: answerAside(asked.turn), by: 2_000 }]
         : typeof scenario.steps === 'function'
-          ? scenario.steps(asked.turn)
+          ? scenario.steps(asked.turn, triesBefore)
           : scenario.steps
       const answer = asked.runningScript
         ? [{ call: [{ tool: 'wait', input: { cell_id: asked.runningScript } }] }]
         : stepsOfAnswer(steps, asked.aside ? 0 : asked.answersBefore)
-      await play(
+      const isGiven = await play(
         // The text before a call was sent before the tool search.
         asked.searches > 0 && !asked.aside ? answer.filter((step) => 'call' in step) : answer,
         asked,
@@ -150,6 +159,8 @@ export async function startSampleModel({
         gone.signal,
         limitMs,
       )
+      if (isGiven) tries.delete(key)
+      else tries.set(key, triesBefore + 1)
     } catch (error) {
       if (gone.signal.aborted) return
       if (response.headersSent) response.destroy()

@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import type { ModelRequest } from './request.js'
+import type { Finish } from './scenarios/scenario.js'
 import type { WireCall } from './tools.js'
 
 export type Failure = 'usage-limit' | 'authentication' | 'overloaded' | 'rejected'
@@ -9,7 +10,8 @@ export interface AnswerWriter {
   think(piece: string): void
   say(piece: string): void
   call(calls: WireCall[]): void
-  end(): void
+  /** `finish`: why the answer isn't complete. */
+  end(finish?: Finish): void
 }
 
 export interface WireFormat {

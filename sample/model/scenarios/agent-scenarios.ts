@@ -1,6 +1,6 @@
 import { isEnglish } from '../language/understand.js'
 import { canAsk } from './advice.js'
-import type { Scenario, Turn } from './scenario.js'
+import type { Finish, Scenario, Turn } from './scenario.js'
 
 const lastResult = ({ results }: Turn) => results.at(-1)?.trim() ?? ''
 
@@ -163,6 +163,25 @@ export const AGENT_SCENARIOS: Scenario[] = [
     name: 'dropped connection',
     when: /^연결 끊어 줘$/,
     steps: [{ say: '여기까지 쓰다가' }, { wait: 50 }, { drop: true }],
+  },
+  {
+    name: 'connection dropped once',
+    when: /^한 번 끊어 줘$/,
+    steps: (_, tries) =>
+      tries ? [{ say: '이번 주 매출은 100만 원이에요.' }] : [{ say: '이번 주 매출은 ' }, { wait: 50 }, { drop: true }],
+  },
+  {
+    name: 'answer without its end',
+    when: /^끝이 없는 답 (length|filter|unknown|missing)$/,
+    steps: ({ request }) => [
+      { say: '이번 주 매출은 100만 원이고, 지난주보다' },
+      { finish: request.split(' ').at(-1) as Finish },
+    ],
+  },
+  {
+    name: 'no word after a result',
+    when: /^말없이 끝내 줘$/,
+    steps: [{ say: '확인해 볼게요.' }, { call: [{ shell: 'echo 하나' }] }],
   },
   { name: 'no answer', when: /^대답하지 마$/, steps: [{ hang: true }] },
   {

@@ -38,11 +38,16 @@ export type Step =
   | { drop: true }
   /** Never ends the response. */
   | { hang: true }
+  /** Ends the response here: cut at its length limit, by a content filter, for an unknown reason, or with none at all. */
+  | { finish: Finish }
+
+export type Finish = 'length' | 'filter' | 'unknown' | 'missing'
 
 export interface Scenario {
   name: string
   when: RegExp
-  steps: Step[] | ((turn: Turn) => Step[])
+  /** `tries`: how often the agent has asked for this response before, and was refused or saw it break off. */
+  steps: Step[] | ((turn: Turn, tries?: number) => Step[])
 }
 
 /** What the model sees of the running turn. */
