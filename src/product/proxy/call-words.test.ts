@@ -54,3 +54,41 @@ it("puts a call into the user's words, in the tool's order, apart from fields th
     others: { 할인: '10%' },
   })
 })
+
+const CONDITION = {
+  properties: {
+    field: { description: '조건 항목: order_count(주문 수)' },
+    operator: { anyOf: [{ enum: ['gte'], description: '비교 방식: gte(이상)' }, { type: 'null' }] },
+    value: { description: '비교할 값' },
+    any_of: { description: '또는', items: { $ref: '#/properties/filters/items' } },
+    coupon_id: {},
+    id: {},
+  },
+}
+const RATE = { properties: { rate: { description: '할인율(%)' }, until: { description: '마지막 날' } } }
+const AMOUNT = { properties: { rate: { description: '할인 금액' }, until: { description: '마지막 날' } } }
+
+it.each<[string, unknown, string]>([
+  [
+    'conditions within conditions',
+    [{ value: 3, operator: 'gte', field: 'order_count', any_of: [{ field: 'order_count', value: [1, 2] }] }, {}],
+    '(조건 항목: 주문 수, 비교 방식: 이상, 비교할 값: 3, 또는: (조건 항목: 주문 수, 비교할 값: 1, 2)), ()',
+  ],
+  [
+    'a text like a field',
+    [{ value: '3, 또는: 없음' }, { value: 'VIP 고객' }],
+    '(비교할 값: "3, 또는: 없음"), (비교할 값: VIP 고객)',
+  ],
+  ['a field that the tool lacks', [{ '비교할 값': 9, value: 3 }], '(비교할 값: 3, "비교할 값": 9)'],
+  ['ids, of which only one says of what', [{ id: 7, coupon_id: 7 }], '(coupon_id: 7 (첫 구매 쿠폰), 대상: 7)'],
+  ['lists of lists', [['가\n나', null], []], '["가\\n나", 없음], [없음]'],
+])('shows all of %s', (_, filters, text) => {
+  const properties = { filters: { description: '대상 조건. 모두 맞는 고객', items: CONDITION } }
+  expect(describeWith('update_crm_coupon', { filters }, properties).known).toEqual([['대상 조건', text]])
+})
+
+it('gives a field no name on which the kinds of an object disagree', () => {
+  const properties = { discount: { description: '할인', oneOf: [RATE, AMOUNT] } }
+  const { known } = describeWith('x', { discount: { rate: 5_000, until: '2030-01-01' } }, properties)
+  expect(known).toEqual([['할인', '(rate: 5,000, 마지막 날: 2030-01-01)']])
+})

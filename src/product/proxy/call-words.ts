@@ -1,4 +1,4 @@
-import { cutText, fieldsOf, isRecord, listOf, nonEmptyOr } from '../../shared/read-value.js'
+import { cutText, fieldsOf, isRecord, listOf, nonEmptyOr, textOr } from '../../shared/read-value.js'
 import type { CatalogTool } from './shop-gate.js'
 
 /** The method by which the app itself asks for them. */
@@ -18,6 +18,8 @@ const LONGEST_NAME = 80
 const LONGEST_LABEL = 20
 const NAME = /^(name|title|subject|customer|customer_?name)$/i
 const TIME = /^\d{4}-\d\d-\d\dT[\d:.]+(Z|[+-]\d\d:\d\d)$/
+/** What needs no quotes in a list or an object. */
+const PLAIN = /^[\w가-힣 .%-]+$/
 /** They only tell the shop's server that the user has asked for it, or agreed. */
 const PROOFS = ['explicit_user_request', 'user_request_quote', 'request_key', 'acknowledge_risks', 'confirm_activation']
 
@@ -31,21 +33,30 @@ const nameOf = (record: Record<string, unknown>) =>
     .filter(Boolean)
     .join(' · ')
 
+type Schema = Record<string, unknown>
+
+/** A schema, and all that it refers to or chooses from. */
+function schemasOf(schema: unknown, root: unknown): Schema[] {
+  if (!isRecord(schema)) return []
+  const { $ref, anyOf, oneOf, allOf } = schema
+  const [start, ...path] = textOr($ref, '').split('/')
+  const referred = start === '#' && path.reduce((at: unknown, key) => fieldsOf(at)[key], root)
+  return [schema, ...[referred, anyOf, oneOf, allOf].flat().flatMap((other) => schemasOf(other, root))]
+}
+
 /** The beginning of a field's description: "최소 주문 금액" in "최소 주문 금액(원)". */
-function labelOf(field: string, property: unknown) {
-  const { title, description } = fieldsOf(property)
-  const label = nonEmptyOr(title, nonEmptyOr(description, ''))
-    .split(/[.:(\n]/, 1)[0]!
-    .trim()
+function labelOf(field: string, schemas: Schema[]) {
+  const texts = schemas.map(({ title, description }) => nonEmptyOr(title, nonEmptyOr(description, '')))
+  const label = (texts.find(Boolean) ?? '').split(/[.:(\n]/, 1)[0]!.trim()
   if (/[가-힣]/.test(label) && label.length <= LONGEST_LABEL) return label
   return field === 'id' ? '대상' : field
 }
 
 /** A number, a time as the shop's pages show it, or what a field's description calls a value: "percent(정률)". */
-function valueText(value: unknown, property: unknown): string {
+function valueText(value: unknown, schemas: Schema[]): string {
   if (value === null || value === '') return '없음'
   if (typeof value === 'number') return value.toLocaleString('ko-KR', { maximumFractionDigits: 20 })
-  if (typeof value !== 'string') return JSON.stringify(value)
+  if (typeof value !== 'string') return String(value)
   if (TIME.test(value))
     return new Date(value).toLocaleString('ko-KR', {
       dateStyle: 'long',
@@ -54,10 +65,8 @@ function valueText(value: unknown, property: unknown): string {
       timeZone: 'Asia/Seoul',
     })
   if (!/^\w+$/.test(value)) return value
-  const meaning = new RegExp(`\\b${value}\\s*[=:(]\\s*([가-힣][가-힣 ]*)`).exec(
-    nonEmptyOr(fieldsOf(property).description, ''),
-  )
-  return meaning?.[1]?.trim() ?? value
+  const descriptions = schemas.map(({ description }) => textOr(description, '')).join('\n')
+  return new RegExp(`\\b${value}\\s*[=:(]\\s*([가-힣][가-힣 ]*)`).exec(descriptions)?.[1]?.trim() ?? value
 }
 
 /** Puts a call of the shop's tools into words, with the names that the shop's lists have given to things. */
@@ -94,22 +103,50 @@ export function createCallWords() {
       tools: readonly CatalogTool[],
     ): CallWords {
       const properties = inputSchema?.properties ?? {}
-      const values = new Map(Object.entries(input))
-      const textOf = (field: string, value: unknown) => {
-        if (value === null || !/(^|_)ids?$|Ids?$/.test(field)) return valueText(value, properties[field])
-        const ids = (Array.isArray(value) ? value : [value]).map((id) => {
-          const known = nameOfId(id, field, name, tools)
+
+      /** `isPart`: in a list or an object, where no text of the agent's may look like another part. */
+      function textOf(field: string, value: unknown, schemas: Schema[], isPart = true): string {
+        if (Array.isArray(value)) {
+          const items = schemas.flatMap((schema) => schemasOf(schema.items, inputSchema))
+          const texts = value.map((item) => textOf(field, item, [...items, ...schemas]))
+          return texts.map((text, index) => (Array.isArray(value[index]) ? `[${text}]` : text)).join(', ') || '없음'
+        }
+        if (isRecord(value)) {
+          const parts = partsOf(value, schemas).map((part) => part.join(': '))
+          return `(${parts.join(', ')})`
+        }
+        if (value !== null && /(^|_)ids?$|Ids?$/.test(field)) {
           // What stands beside the number is never the agent's own.
-          const number = /^[\w-]+$/.test(String(id)) ? String(id) : JSON.stringify(id)
+          const number = /^[\w-]+$/.test(String(value)) ? String(value) : JSON.stringify(value)
+          const known = isPart && field === 'id' ? undefined : nameOfId(value, field, name, tools)
           return known ? `${number} (${known})` : number
-        })
-        return ids.join(', ') || valueText('', null)
+        }
+        const text = valueText(value, schemas)
+        return isPart && text === value && !PLAIN.test(text) ? JSON.stringify(text) : text
       }
-      const known = Object.keys(properties).filter((field) => values.has(field) && !PROOFS.includes(field))
+
+      /** The fields of an object: first those that the tool knows, in its order. */
+      function partsOf(value: object, schemas: Schema[], isPart = true): [label: string, text: string][] {
+        const known = schemas.flatMap((schema) => Object.entries(fieldsOf(schema.properties)))
+        const values = new Map(Object.entries(value))
+        const fields = new Set([...known.map(([field]) => field), ...values.keys()])
+        return [...fields].flatMap((field) => {
+          if (!values.has(field)) return []
+          const meanings = known.filter(([key]) => key === field).map(([, schema]) => schemasOf(schema, inputSchema))
+          const [label, other] = new Set(meanings.map((schemas) => labelOf(field, schemas)))
+          // The name of a field that the tool doesn't know is the agent's own text.
+          const shown = label === undefined ? JSON.stringify(field) : other === undefined ? label : field
+          return [[shown, textOf(field, values.get(field), meanings.flat(), isPart)]]
+        })
+      }
+
+      const fields = Object.entries(input)
+      const isKnown = ([field]: [string, unknown]) => Object.hasOwn(properties, field)
+      const asked = fields.filter((entry) => isKnown(entry) && !PROOFS.includes(entry[0]))
       return {
         title,
-        known: known.map((field) => [labelOf(field, properties[field]), textOf(field, values.get(field))]),
-        others: Object.fromEntries([...values].filter(([field]) => !Object.hasOwn(properties, field))),
+        known: partsOf(Object.fromEntries(asked), [{ properties }], false),
+        others: Object.fromEntries(fields.filter((entry) => !isKnown(entry))),
       }
     },
   }
