@@ -38,6 +38,16 @@ const ERRORS = {
   authentication: [401, 'invalid_api_key', 'Incorrect API key provided.'],
   overloaded: [503, 'overloaded', 'Overloaded'],
   rejected: [400, 'invalid_request_error', 'The request was rejected.'],
+  'server-error': [200, 'server_error', 'Internal server error'],
+  'no-plan': [401, 'CreditsError', 'No payment method. Add a payment method here: https://opencode.ai/billing'],
+  safeguards: [400, 'content_filter', "The prompt triggered the service's content management policy."],
+  'too-large': [413, 'invalid_request_error', 'Request Entity Too Large'],
+  'too-long': [
+    400,
+    'context_length_exceeded',
+    "This model's maximum context length is 200000 tokens. However, your messages resulted in 213462 tokens.",
+  ],
+  'disabled-model': [401, 'ModelError', 'Model sample is disabled'],
 } as const
 
 const FINISHES = { length: 'length', filter: 'content_filter', unknown: 'malformed_function_call', missing: null }
@@ -95,6 +105,11 @@ export const chatFormat: WireFormat = {
   },
   fail(response, failure, resetsAt) {
     const [status, code, message] = ERRORS[failure]
+    if (status === 200) {
+      if (!response.headersSent) response.writeHead(200, STREAM_HEADERS)
+      response.end(`data: ${JSON.stringify({ error: { type: code, code, message } })}\n\n`)
+      return
+    }
     const seconds = Math.max(1, Math.round((resetsAt.getTime() - Date.now()) / 1000))
     sendJson(
       response,

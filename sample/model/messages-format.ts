@@ -1,6 +1,6 @@
 import { sendJson } from '../shared/http.js'
 import { type Message, readTurn, withoutReminders } from './request.js'
-import { newId, STREAM_HEADERS, type WireFormat } from './wire-format.js'
+import { eventWriter, newId, type WireFormat } from './wire-format.js'
 
 interface Block {
   type: string
@@ -74,6 +74,11 @@ const ERRORS = {
   authentication: [401, 'authentication_error', 'invalid x-api-key'],
   overloaded: [529, 'overloaded_error', 'Overloaded'],
   rejected: [400, 'invalid_request_error', 'The request was rejected.'],
+  'server-error': [500, 'api_error', 'Internal server error'],
+  'no-plan': [403, 'permission_error', 'OAuth authentication is currently not allowed for this organization.'],
+  'too-large': [413, 'request_too_large', 'Request exceeds the maximum size'],
+  'too-long': [400, 'invalid_request_error', 'prompt is too long: 213462 tokens > 200000 maximum'],
+  'disabled-model': [404, 'not_found_error', 'model: sample'],
 } as const
 
 const STOP_REASONS = { length: 'max_tokens', filter: 'refusal', unknown: 'sensitive', missing: null }
@@ -89,9 +94,7 @@ export const messagesFormat: WireFormat = {
     return { model, planFile, announced, ...readTurn(readMessages(body as Body), tools) }
   },
   answer(response, { model }) {
-    response.writeHead(200, STREAM_HEADERS)
-    const send = (type: string, data: object) =>
-      response.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...data })}\n\n`)
+    const send = eventWriter(response)
     let index = -1
     let open: 'text' | 'thinking' | null = null
     let stopReason = 'end_turn'
@@ -160,6 +163,7 @@ export const messagesFormat: WireFormat = {
     }
   },
   fail(response, failure, resetsAt) {
+    if (failure === 'safeguards') return messagesFormat.answer(response, { model: 'sample' }).end('filter')
     const [status, type, message] = ERRORS[failure]
     const reset = `${Math.round(resetsAt.getTime() / 1000)}`
     const headers: Record<string, string> =

@@ -1,6 +1,6 @@
 import { sendJson } from '../shared/http.js'
 import { type Message, readTurn, withoutReminders } from './request.js'
-import { newId, STREAM_HEADERS, type WireFormat } from './wire-format.js'
+import { eventWriter, newId, type WireFormat } from './wire-format.js'
 
 interface Part {
   type?: string
@@ -74,6 +74,24 @@ const ERRORS = {
   authentication: [401, 'invalid_api_key', 'Incorrect API key provided.'],
   overloaded: [503, 'server_is_overloaded', 'Overloaded'],
   rejected: [400, 'invalid_request_error', 'The request was rejected.'],
+  'server-error': [200, 'server_error', 'The server had an error while processing your request. Sorry about that!'],
+  'no-plan': [429, 'usage_not_included', 'Usage not included in your plan'],
+  safeguards: [
+    200,
+    'invalid_prompt',
+    'Invalid prompt: your prompt was flagged as potentially violating our usage policy.',
+  ],
+  'too-large': [413, 'payload_too_large', 'Request Entity Too Large'],
+  'too-long': [
+    200,
+    'context_length_exceeded',
+    'Your input exceeds the context window of this model. Please adjust your input and try again.',
+  ],
+  'disabled-model': [
+    400,
+    'invalid_request_error',
+    "The 'sample' model is not supported when using Codex with a ChatGPT account.",
+  ],
 } as const
 
 const INCOMPLETE = { length: 'max_output_tokens', filter: 'content_filter', unknown: 'unknown' }
@@ -92,9 +110,7 @@ export const responsesFormat: WireFormat = {
     return { model, runningScript, ...readTurn(readMessages(body as Body), tools) }
   },
   answer(response) {
-    response.writeHead(200, STREAM_HEADERS)
-    const send = (type: string, data: object) =>
-      response.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...data })}\n\n`)
+    const send = eventWriter(response)
     const id = newId('resp')
     let index = -1
     let open: { id: string; kind: 'message' | 'reasoning'; text: string } | null = null
@@ -181,6 +197,13 @@ export const responsesFormat: WireFormat = {
   },
   fail(response, failure, resetsAt) {
     const [status, type, message] = ERRORS[failure]
+    if (status === 200) {
+      eventWriter(response)('response.failed', {
+        response: { id: newId('resp'), status: 'failed', error: { code: type, message } },
+      })
+      response.end()
+      return
+    }
     const resets = Math.round(resetsAt.getTime() / 1000)
     sendJson(response, status, {
       error: {

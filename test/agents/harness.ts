@@ -34,15 +34,11 @@ export interface AgentColumn {
 }
 
 const REPEATING_SCRIPT = { script: "for (const time of [1, 2]) text(await tools.exec_command({ cmd: 'exit 3' }))" }
-let isBroken = false
 const TEST_SCENARIOS: Scenario[] = [
   {
     name: 'connection that breaks once, before a long thought',
     when: /^한 번 끊고 생각해 줘$/,
-    steps: () => {
-      isBroken = !isBroken
-      return isBroken ? [{ drop: true }] : [{ think: '먼저 쿠폰부터 보자.' }, { hang: true }]
-    },
+    steps: (_turn, tries) => (tries ? [{ think: '먼저 쿠폰부터 보자.' }, { hang: true }] : [{ drop: true }]),
   },
   {
     name: 'long command',

@@ -159,6 +159,12 @@ export const AGENT_SCENARIOS: Scenario[] = [
   { name: 'usage limit', when: /^한도 초과$/, steps: [{ fail: 'usage-limit' }] },
   { name: 'authentication error', when: /^로그인 오류$/, steps: [{ fail: 'authentication' }] },
   { name: 'rejected request', when: /^거절되는 요청$/, steps: [{ fail: 'rejected' }] },
+  { name: 'error of the service', when: /^서비스 장애$/, steps: [{ fail: 'server-error' }] },
+  { name: 'plan without the agent', when: /^요금제에 없는 에이전트$/, steps: [{ fail: 'no-plan' }] },
+  { name: 'refusal of the safeguards', when: /^안전 정책에 걸리는 요청$/, steps: [{ fail: 'safeguards' }] },
+  { name: 'request with too many bytes', when: /^너무 큰 요청$/, steps: [{ fail: 'too-large' }] },
+  { name: 'request with too much text', when: /^너무 긴 요청$/, steps: [{ fail: 'too-long' }] },
+  { name: 'disabled model', when: /^꺼진 모델$/, steps: [{ fail: 'disabled-model' }] },
   {
     name: 'dropped connection',
     when: /^연결 끊어 줘$/,

@@ -1,3 +1,5 @@
+import type { Failure } from '../wire-format.js'
+
 /**
  * The behaviour of the sample model, as data. A scenario starts when its pattern matches the user's request. Each tool
  * call ends one response of the model, and the next step follows the tool's result.
@@ -33,7 +35,7 @@ export type Step =
   | { wait: number }
   /** Delays the response until a test resolves the promise. */
   | { until: Promise<void> }
-  | { fail: 'usage-limit' | 'authentication' | 'overloaded' | 'rejected' }
+  | { fail: Failure }
   /** Closes the connection in the middle of the response. */
   | { drop: true }
   /** Never ends the response. */
