@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { endEventStream, openEventStream, wantsEventStream } from '../../base/event-stream.js'
 import { isForeign, isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
 import { wellFormed } from '../../shared/cut-text.js'
 import { listedSchema } from '../../shared/listed-schema.js'
@@ -16,12 +17,6 @@ const MAX_BODY_BYTES = 1024 * 1024
 /** Longer than the slowest ordinary call: a form action of 25 seconds and the wait for its requests. */
 const DEFAULT_TOOL_TIMEOUT_MS = 40_000
 const MAX_SEEN_METHODS = 200
-const PROGRESS_MS = 15_000
-const SSE_HEADERS = {
-  'content-type': 'text/event-stream; charset=utf-8',
-  'cache-control': 'no-cache',
-  connection: 'keep-alive',
-}
 const UNAUTHORIZED = { error: 'invalid_token', error_description: '화면 MCP 비밀이 필요해요.' }
 
 export interface Caller {
@@ -55,29 +50,8 @@ const rpcError = (id: unknown, code: number, message: string) => ({
   error: { code, message },
 })
 
-const wantsEventStream = ({ headers }: IncomingMessage) =>
-  (headers.accept ?? '').split(',').some((entry) => entry.trim().toLowerCase().startsWith('text/event-stream'))
-
 function sendJson(response: ServerResponse, status: number, body: object) {
   response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body, wellFormed))
-}
-
-const streamEvent = (message: object) => `event: message\ndata: ${JSON.stringify(message, wellFormed)}\n\n`
-
-/**
- * Prevents the agent's time limit for a call that takes more than a minute: Claude Code needs headers, OpenCode needs
- * progress events. Returns a function that stops the events.
- */
-function openStream(response: ServerResponse, params: unknown) {
-  response.writeHead(200, SSE_HEADERS).flushHeaders()
-  const { progressToken } = fieldsOf(fieldsOf(params)._meta)
-  if (progressToken === undefined) return () => {}
-  let progress = 0
-  const timer = setInterval(() => {
-    const params = { progressToken, progress: ++progress }
-    response.write(streamEvent({ jsonrpc: '2.0', method: 'notifications/progress', params }))
-  }, PROGRESS_MS).unref()
-  return () => clearInterval(timer)
 }
 
 /** The stateless MCP server on loopback that every local tool set of a task runs on. */
@@ -176,12 +150,12 @@ export function createScreenMcpServer({
     const closed = new Promise((resolve) => response.once('close', resolve))
     openResponses.add(closed)
     closed.then(() => openResponses.delete(closed))
-    const stopProgress = wantsEventStream(request) ? openStream(response, params) : null
+    const isStream = wantsEventStream(request)
+    if (isStream) openEventStream(response, params)
     const caller = { signal: clientGone.signal, isReviewer: REVIEWER_HEADER in request.headers }
     const { status, body } = await handleRpc({ id, method, params }, caller)
-    if (!stopProgress) return sendJson(response, status, body)
-    stopProgress()
-    response.end(streamEvent(body))
+    if (isStream) endEventStream(response, [body])
+    else sendJson(response, status, body)
   }
 
   async function onRequest(request: IncomingMessage, response: ServerResponse) {
