@@ -139,6 +139,12 @@ test('the agent stays in the shop of its conversation', async () => {
   expect(await products({ tenantId: ['damsol'] })).toMatch('고정돼 있어요')
   pinTo('damsol', '담솔리빙')
   expect(await products()).toBe('워싱 리넨 이불 커버 Q')
+  // Her shops get one name, for which the server takes the first.
+  const other = shop.shops.open('m1', 'damsol')!.shop
+  onTestFinished(() => void Object.assign(other, { koreanName: '담솔리빙' }))
+  other.koreanName = '새봄결'
+  pinTo('damsol', '새봄결')
+  expect(await products({ targetShopName: '새봄결' })).toBe('워싱 리넨 이불 커버 Q')
   // A member without access to this shop signs in.
   signIn('m2', 'saebomgyeol')
   expect(await products()).toBe('이 쇼핑몰을 볼 권한이 없어요.')

@@ -41,7 +41,7 @@ export function augmentShopTools(tools: readonly CatalogTool[], scoped: Set<stri
 
 const isScalar = (value: unknown) => typeof value === 'string' || typeof value === 'number'
 
-/** Restricts a call to the conversation's shop: adds the shop when none is given, and refuses any other one. */
+/** Restricts a call to the conversation's shop: adds the shop's number, and refuses any other shop. */
 export function applyShopGate(call: {
   name: string
   args: Record<string, unknown>
@@ -56,15 +56,13 @@ export function applyShopGate(call: {
   // A list with the right number must not be accepted as that number: false matches no shop.
   const isGiven = tenantId !== undefined && tenantId !== null
   const tenant = isGiven ? isScalar(tenantId) && String(tenantId).trim() : ''
-  if (name === '' && tenant === '') {
-    if (!call.scoped.has(call.name) && !('tenantId' in args)) return { args }
-    // A name can belong to several shops of one company.
-    return { args: { ...args, ...(pin.tenantId ? { tenantId: pin.tenantId } : { targetShopName: pin.shopName }) } }
-  }
   if ((tenant === '' || tenant === pin.tenantId) && (name === '' || name === pin.shopName)) {
-    // The server would use the token's shop for an empty one.
-    const isEmpty = tenant === '' && 'tenantId' in args
-    return { args: isEmpty ? { ...args, tenantId: pin.tenantId ?? undefined } : args }
+    // The server would use the token's shop for an empty number.
+    const takesShop = call.scoped.has(call.name) || 'tenantId' in args
+    if (tenant !== '' || !takesShop) return { args }
+    const { tenantId: _empty, ...others } = args
+    // A name can belong to several shops of one company.
+    return { args: { ...others, ...(pin.tenantId ? { tenantId: pin.tenantId } : { targetShopName: pin.shopName }) } }
   }
   const text = `이 대화는 '${pin.shopName}'(tenantId ${pin.tenantId})에 고정돼 있어요. 다른 몰 작업은 이 대화에서 실행하지 마세요.`
   return { error: localToolError(text) }
