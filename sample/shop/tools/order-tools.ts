@@ -4,6 +4,13 @@ import { found, PERIOD, periodOf, type ShopTool } from './tool.js'
 
 const shared = { category: '주문·고객', scope: 'shop:read' } as const
 
+/** As a shop's editor writes them: with the styles in every line. */
+const detailPage = (product: string) =>
+  Array.from({ length: 80 }, (_, place) => {
+    const style = 'font-family: Pretendard, sans-serif; font-size: 16px; line-height: 1.8; color: rgb(51, 51, 51)'
+    return `<p style="text-align: center"><span style="${style}">${product} 이야기 ${place + 1}</span></p>`
+  }).join('\n')
+
 /** Single orders, customers and products: the long lists. */
 export const ORDER_TOOLS: ShopTool[] = [
   {
@@ -108,6 +115,16 @@ export const ORDER_TOOLS: ShopTool[] = [
     run: ({ shop }) => ({
       message: `상품 ${shop.products.length}개예요.`,
       data: { products: shop.products.map(({ name, price }) => ({ name, price })) },
+    }),
+  },
+  {
+    ...shared,
+    name: 'list_product_pages',
+    title: '상품 상세 페이지 목록',
+    description: '상품마다 상세 페이지의 HTML을 줍니다.',
+    run: ({ shop }) => ({
+      message: `상세 페이지 ${shop.products.length}개예요.`,
+      data: { products: shop.products.map(({ name, price }) => ({ name, price, page: { html: detailPage(name) } })) },
     }),
   },
 ]

@@ -21,6 +21,15 @@ test('only large tables leave a result, wherever they stand in it', () => {
   expect(store.compact('list_rows', list)).toEqual({ result: list, handle: null })
 })
 
+test('a preview is short also when the rows hold whole pages, and the handle gives them unchanged', () => {
+  const store = createResultStore(limits)
+  const products = [{ name: '토너', page: { html: `${'가'.repeat(499)}🎉${'나'.repeat(9_999)}` } }]
+  const { result, handle } = store.compact('list_products', resultOf({ products }))
+  const html = `${'가'.repeat(499)}… (전체 10500자)`
+  expect(result).toHaveProperty('structuredContent.data.products.preview', [{ name: '토너', page: { html } }])
+  expect(store.query({ handle }).rows).toEqual(products)
+})
+
 test('a full store forgets the oldest tables, never the newest', () => {
   const store = createResultStore(limits)
   const handles = [8_000, 8_000, 8_000].map((bytes) => store.compact('get_rows', resultOf(rows(bytes))).handle!)

@@ -1,3 +1,4 @@
+import { firstUnits } from '../../shared/cut-text.js'
 import { fieldsOf, isRecord, listOf } from '../../shared/read-value.js'
 import { MAX_ROWS_PER_CALL, queryTable, type Row, type TableQuery } from './table-query.js'
 import { byteSize, type ContentBlock, TEXT_MARKER, type ToolResult } from './tool-result.js'
@@ -20,17 +21,24 @@ interface StoredResult {
 const MAX_STORED = 100
 const MAX_DEPTH = 4
 const PREVIEW_ROWS = 5
+const PREVIEW_TEXT = 500
 const ROWS_FOR_COLUMNS = 50
 
 const isRowArray = (value: unknown): value is Row[] =>
   Array.isArray(value) && value.length > 0 && value.every((row) => isRecord(row))
+
+/** Product pages in HTML would make the preview as long as the table. */
+const shorten = (_key: string, value: unknown) =>
+  typeof value === 'string' && value.length > PREVIEW_TEXT
+    ? `${firstUnits(value, PREVIEW_TEXT)}… (전체 ${value.length}자)`
+    : value
 
 const stubOf = (path: string, rows: Row[]) => ({
   _proxy: 'table',
   path,
   count: rows.length,
   columns: [...new Set(rows.slice(0, ROWS_FOR_COLUMNS).flatMap(Object.keys))],
-  preview: rows.slice(0, PREVIEW_ROWS),
+  preview: JSON.parse(JSON.stringify(rows.slice(0, PREVIEW_ROWS), shorten)),
 })
 
 function leadingTextOf(content: readonly ContentBlock[]) {
