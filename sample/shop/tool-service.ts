@@ -16,7 +16,7 @@ export function createToolService(
   return {
     routes: {
       async 'POST /mcp'(request: IncomingMessage, response: ServerResponse) {
-        await setTimeout(toolServerDelayMs)
+        if (toolServerDelayMs > 0) await setTimeout(toolServerDelayMs)
         const caller = access.of(request)
         const message = await readJson(request)
         const reply = (status: number, answer: object) =>

@@ -84,7 +84,8 @@ export function buildThreadConfig({
   const trusted = { ...fieldsOf(projects), [cwd]: { trust_level: 'trusted' } }
   const config = {
     project_doc_max_bytes: INSTRUCTION_BYTES,
-    // By default, Codex answers without the tools of a server that takes over a second to start.
+    // By default, Codex answers without the tools of a server that takes over a second to start. The first answer waits
+    // that long for each server, also for one that never starts.
     mcp_optional_startup_grace_ms: 5_000,
     ...extra,
     // Codex disables both by default in an ordinary turn: the to-do list, and questions to the user.

@@ -30,6 +30,18 @@ test('the tools are requested while a slow shop still answers the connecting age
   expect(await ask('initialize')).toMatchObject({ result: { instructions: expect.stringMatching('쇼핑몰 도구') } })
 })
 
+test('a connecting agent gets the tools that were requested for it, and later new ones', async () => {
+  const requests: string[] = []
+  const ask = await startProxy((method) => requests.push(method) > 0)
+  await ask('initialize')
+  // A call waits until the tools are there.
+  await ask('tools/call')
+  await ask('tools/list')
+  expect(requests.sort()).toEqual(['initialize', 'tools/list'])
+  await ask('tools/list')
+  expect(requests).toHaveLength(3)
+})
+
 test('an agent gets the tools although its first requests were lost', async () => {
   let isAwake = false
   const ask = await startProxy(() => isAwake)

@@ -61,6 +61,8 @@ export function createProxy(
   let knownShop: string | null = null
   /** Incremented by every change that may make a cached answer outdated. */
   let dataRevision = 0
+  /** When an agent connected that hasn't received the tools yet. */
+  let connectedAt = Number.POSITIVE_INFINITY
 
   function readToken() {
     if (env.WRENFIELD_MCP_TOKEN) return env.WRENFIELD_MCP_TOKEN
@@ -124,8 +126,9 @@ export function createProxy(
   async function initialize(params: unknown, id: unknown): Promise<RpcReply> {
     const signal = AbortSignal.timeout(INITIALIZE_MS)
     const request = call({ method: 'initialize', params, id, token: currentAccess().token, signal })
-    // The agent asks for the tools next, and doesn't wait long for them. That request reports a failure.
-    catalog.load(true).catch(() => {})
+    connectedAt = Date.now()
+    // The agent asks for the tools next, and doesn't wait long for them. Its own request reports a failure.
+    catalog.load(connectedAt, INITIALIZE_MS).catch(() => {})
     const reply = await request.catch((error) => {
       if (!signal.aborted) throw error
       // The list's request may be lost, too.
@@ -146,7 +149,9 @@ export function createProxy(
   }
 
   async function listTools(profile: Profile): Promise<RpcReply> {
-    const visible = [...visibleTools(await catalog.load(true), profile === SEARCH_PROFILE), ...PROXY_TOOLS]
+    const listed = await catalog.load(connectedAt)
+    connectedAt = Number.POSITIVE_INFINITY
+    const visible = [...visibleTools(listed, profile === SEARCH_PROFILE), ...PROXY_TOOLS]
     const tools = visible.map((tool) => ({ ...tool, inputSchema: listedSchema(tool.inputSchema) }))
     if (settings.logFile) log({ event: 'catalog', profile, tools: tools.length, bytes: byteSize(tools) })
     return { result: { tools } }

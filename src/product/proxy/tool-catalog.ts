@@ -22,9 +22,9 @@ export function createToolCatalog({ call, token, identity }: Effects) {
   let latest: readonly CatalogTool[] = []
   let pending: Promise<CatalogTool[]> | null = null
 
-  async function list(owner: string): Promise<CatalogTool[]> {
+  async function list(owner: string, earlyMs: number): Promise<CatalogTool[]> {
     // One token for all pages, even if the token file changes meanwhile.
-    const listing = { method: 'tools/list', id: 1, token: token(), signal: AbortSignal.timeout(LISTING_MS) }
+    const listing = { method: 'tools/list', id: 1, token: token(), signal: AbortSignal.timeout(LISTING_MS + earlyMs) }
     const tools = await readToolPages(async (params) => {
       const reply = await call({ ...listing, params })
       return 'result' in reply ? reply.result : null
@@ -42,19 +42,19 @@ export function createToolCatalog({ call, token, identity }: Effects) {
 
     latest: () => latest,
 
-    /** `force` ignores the cached list. */
-    load(force = false): Promise<CatalogTool[]> {
+    /** Returns a list that has arrived since then, and within the last minute. `earlyMs` adds to the time limit. */
+    load(since = 0, earlyMs = 0): Promise<CatalogTool[]> {
       const owner = identity()
-      if (!force && catalog && Date.now() - catalog.at < REUSE_MS) return Promise.resolve(catalog.tools)
+      if (catalog && catalog.at >= Math.max(since, Date.now() - REUSE_MS)) return Promise.resolve(catalog.tools)
       if (pending) return pending
-      const listing = list(owner).finally(() => {
+      const listing = list(owner, earlyMs).finally(() => {
         if (pending === listing) pending = null
       })
       pending = listing
       return listing
     },
 
-    /** The next `load` sends a new request. */
+    /** Called when the running request may be lost: no later `load` waits for it. */
     abandon() {
       pending = null
     },
