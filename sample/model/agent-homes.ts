@@ -145,6 +145,8 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     'model_providers.sample.stream_max_retries = 2',
   ]
   write('.codex/config.toml', `${codexSettings.join('\n')}\n`)
+  // Without them OpenCode never summarises a conversation.
+  const limit = { context: 200_000, output: 32_000 }
   write(
     '.config/opencode/opencode.json',
     JSON.stringify({
@@ -159,8 +161,8 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
           name: '샘플',
           options: { baseURL: `${modelUrl}/v1`, apiKey: KEY },
           models: {
-            sample: { name: '샘플 모델', ...SEES_PICTURES },
-            'sample-mini': { name: '작은 샘플 모델', ...SEES_PICTURES },
+            sample: { name: '샘플 모델', ...SEES_PICTURES, limit },
+            'sample-mini': { name: '작은 샘플 모델', ...SEES_PICTURES, limit },
           },
           whitelist: ['sample', 'sample-mini'],
         },

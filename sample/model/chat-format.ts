@@ -1,6 +1,6 @@
 import { sendJson } from '../shared/http.js'
 import { type Message, readTurn, withoutReminders } from './request.js'
-import { newId, STREAM_HEADERS, type WireFormat } from './wire-format.js'
+import { NEARLY_FULL_TOKENS, newId, STREAM_HEADERS, USUAL_TOKENS, type WireFormat } from './wire-format.js'
 
 interface Body {
   model: string
@@ -15,11 +15,33 @@ interface Body {
 const textOf = (content: Body['messages'][number]['content']) =>
   typeof content === 'string' ? content : (content ?? []).map(({ text }) => text ?? '').join('\n')
 
-/** A tool's message can't hold pictures here, so OpenCode sends them after it in the user's name. */
-const isToolMedia = (text: string) => /^Attached (media|image\(s\)) from tool result:/.test(text)
+/**
+ * What OpenCode says in the user's name: a tool's message can't hold pictures here, so they follow it, and after a
+ * summary the model has to go on.
+ */
+const isNote = (text: string) =>
+  /^(?:Attached (media|image\(s\)) from tool result:|Continue if you have next steps|The previous request exceeded)/.test(
+    text,
+  )
 
 /** OpenCode puts an attached file's text beside the user's, after a note about the call that read it. */
 const isFileText = (text = '') => /^(?:Called the Read tool with |<path>)/.test(text)
+
+/** For a summary, OpenCode sends the conversation in one text, after the summary of what was before it. */
+function quotedIn(request: string): Message[] {
+  const [, earlier] = /<prior-summary>\n([\s\S]*)\n<\/prior-summary>/.exec(request) ?? []
+  const [, conversation = ''] = /<conversation>\n([\s\S]*)\n<\/conversation>/.exec(request) ?? []
+  const lines = conversation.matchAll(
+    /^\[(User|Assistant|Assistant tool call|Tool result|Tool error)\]: ([\s\S]*?)(?=\n+\[[A-Z][a-z ]+\]: |(?![\s\S]))/gm,
+  )
+  const quoted = Array.from(lines).flatMap(([, speaker, text = '']): Message[] => {
+    if (speaker === 'User') return isNote(text) ? [] : [{ from: 'user', text }]
+    if (speaker === 'Assistant') return [{ from: 'model', text }]
+    if (speaker === 'Assistant tool call') return [{ from: 'model', text: '', calls: [text.split('(')[0]!] }]
+    return [{ from: 'tool', text }]
+  })
+  return earlier ? [{ from: 'model', text: earlier }, ...quoted] : quoted
+}
 
 function readMessages({ messages }: Body): Message[] {
   return messages.flatMap(({ role, content, tool_calls: calls = [] }): Message[] => {
@@ -27,9 +49,8 @@ function readMessages({ messages }: Body): Message[] {
     if (role === 'assistant')
       return [{ from: 'model', text: textOf(content), calls: calls.map((call) => call.function.name) }]
     const typed = Array.isArray(content) ? content.filter(({ text }) => !isFileText(text)) : content
-    return role === 'user' && !isToolMedia(textOf(typed))
-      ? [{ from: 'user', text: withoutReminders(textOf(typed)) }]
-      : []
+    const text = withoutReminders(textOf(typed))
+    return role === 'user' && !isNote(text) ? [...quotedIn(text), { from: 'user', text }] : []
   })
 }
 
@@ -70,6 +91,7 @@ export const chatFormat: WireFormat = {
     const id = newId('chatcmpl')
     let finish = 'stop'
     let written = 0
+    let read = USUAL_TOKENS
     const send = (choice: object, more: object = {}) =>
       response.write(
         `data: ${JSON.stringify({ id, object: 'chat.completion.chunk', created: 1, model, choices: [{ index: 0, ...choice }], ...more })}\n\n`,
@@ -93,11 +115,14 @@ export const chatFormat: WireFormat = {
           })
         })
       },
+      fill() {
+        read = NEARLY_FULL_TOKENS
+      },
       end(cut) {
         const output = Math.ceil(written / 2) + 1
         send(
           { delta: {}, finish_reason: cut ? FINISHES[cut] : finish },
-          { usage: { prompt_tokens: 100, completion_tokens: output, total_tokens: 100 + output } },
+          { usage: { prompt_tokens: read, completion_tokens: output, total_tokens: read + output } },
         )
         response.end('data: [DONE]\n\n')
       },

@@ -1,6 +1,6 @@
 import { sendJson } from '../shared/http.js'
 import { type Message, readTurn, withoutReminders } from './request.js'
-import { eventWriter, newId, type WireFormat } from './wire-format.js'
+import { eventWriter, NEARLY_FULL_TOKENS, newId, USUAL_TOKENS, type WireFormat } from './wire-format.js'
 
 interface Block {
   type: string
@@ -99,6 +99,7 @@ export const messagesFormat: WireFormat = {
     let open: 'text' | 'thinking' | null = null
     let stopReason = 'end_turn'
     let written = 0
+    let read = USUAL_TOKENS
     const close = () => {
       if (open === 'thinking')
         send('content_block_delta', { index, delta: { type: 'signature_delta', signature: 'c2FtcGxl' } })
@@ -123,7 +124,7 @@ export const messagesFormat: WireFormat = {
         content: [],
         stop_reason: null,
         stop_sequence: null,
-        usage: { input_tokens: 100, output_tokens: 1 },
+        usage: { input_tokens: read, output_tokens: 1 },
       },
     })
     return {
@@ -151,11 +152,14 @@ export const messagesFormat: WireFormat = {
           send('content_block_stop', { index })
         }
       },
+      fill() {
+        read = NEARLY_FULL_TOKENS
+      },
       end(finish) {
         close()
         send('message_delta', {
           delta: { stop_reason: finish ? STOP_REASONS[finish] : stopReason, stop_sequence: null },
-          usage: { output_tokens: Math.ceil(written / 2) + 1 },
+          usage: { input_tokens: read, output_tokens: Math.ceil(written / 2) + 1 },
         })
         send('message_stop', {})
         response.end()

@@ -1,4 +1,5 @@
 import type { Exchange, Turn } from './scenarios/scenario.js'
+import { summaryFor, withoutSummaries } from './summaries.js'
 
 /** One model request, parsed from any of the three wire formats. */
 export interface ModelRequest {
@@ -20,6 +21,8 @@ export interface ModelRequest {
   model: string
   /** A secondary request of the agent, such as one for a title. */
   aside: boolean
+  /** The response to a request for a summary of the conversation. */
+  summary: string | null
 }
 
 export interface WireTool {
@@ -92,9 +95,10 @@ function exchangesBefore(messages: readonly Message[], start: number): Exchange[
 }
 
 export function readTurn(
-  messages: Message[],
+  sent: Message[],
   tools: WireTool[],
-): Pick<ModelRequest, 'turn' | 'answersBefore' | 'prepared' | 'searches' | 'wireNames' | 'aside'> {
+): Pick<ModelRequest, 'turn' | 'answersBefore' | 'prepared' | 'searches' | 'wireNames' | 'aside' | 'summary'> {
+  const messages = withoutSummaries(sent)
   const wireNames = new Map<string, WireTool>()
   for (const tool of tools) wireNames.set(bareName(tool), tool)
   const start = messages.findLastIndex(({ from, text }) => from === 'user' && text !== '')
@@ -108,6 +112,7 @@ export function readTurn(
   return {
     wireNames,
     aside: tools.length === 0,
+    summary: summaryFor(sent),
     answersBefore: since.filter(isStep).length,
     prepared: since.flatMap(({ calls = [] }) => calls.filter((name) => PREPARING.has(name))),
     searches: since.slice(since.findLastIndex(isStep) + 1).filter(({ calls }) => calls?.includes('ToolSearch')).length,

@@ -1,6 +1,6 @@
 import { sendJson } from '../shared/http.js'
 import { type Message, readTurn, withoutReminders } from './request.js'
-import { eventWriter, newId, type WireFormat } from './wire-format.js'
+import { eventWriter, NEARLY_FULL_TOKENS, newId, USUAL_TOKENS, type WireFormat } from './wire-format.js'
 
 interface Part {
   type?: string
@@ -115,6 +115,7 @@ export const responsesFormat: WireFormat = {
     let index = -1
     let open: { id: string; kind: 'message' | 'reasoning'; text: string } | null = null
     let written = 0
+    let read = USUAL_TOKENS
     const itemOf = (done: boolean) => {
       const { id, kind, text } = open!
       return kind === 'message'
@@ -183,10 +184,13 @@ export const responsesFormat: WireFormat = {
           send('response.output_item.done', { output_index: index, item })
         }
       },
+      fill() {
+        read = NEARLY_FULL_TOKENS
+      },
       end(finish) {
         close()
         const output = Math.ceil(written / 2) + 1
-        const usage = { input_tokens: 100, output_tokens: output, total_tokens: 100 + output }
+        const usage = { input_tokens: read, output_tokens: output, total_tokens: read + output }
         // Here the last event is the reason.
         if (!finish) send('response.completed', { response: { id, usage } })
         else if (finish !== 'missing')

@@ -68,7 +68,8 @@ async function play(
     else if ('call' in step) {
       const uses = typeof step.call === 'function' ? step.call(request.turn) : step.call
       writer().call(wireCalls(uses, request))
-    } else if ('wait' in step) await pause(step.wait, undefined, { signal })
+    } else if ('fills' in step) writer().fill()
+    else if ('wait' in step) await pause(step.wait, undefined, { signal })
     else if ('until' in step) await step.until
     else if ('fail' in step) {
       format.fail(response, step.fail, new Date(Date.now() + limitMs))
@@ -141,17 +142,18 @@ export async function startSampleModel({
       const { prompt, history } = asked.turn
       const key = JSON.stringify([prompt, history.length, asked.answersBefore])
       const triesBefore = tries.get(key) ?? 0
-      const steps = asked.aside
-        ? [{ say: answerAside(asked.turn), by: 2_000 }]
+      const isAside = asked.aside || asked.summary !== null
+      const steps = isAside
+        ? [{ say: asked.summary ?? answerAside(asked.turn), by: 2_000 }]
         : typeof scenario.steps === 'function'
           ? scenario.steps(asked.turn, triesBefore)
           : scenario.steps
       const answer = asked.runningScript
         ? [{ call: [{ tool: 'wait', input: { cell_id: asked.runningScript } }] }]
-        : stepsOfAnswer(steps, asked.aside ? 0 : asked.answersBefore)
+        : stepsOfAnswer(steps, isAside ? 0 : asked.answersBefore)
       const isGiven = await play(
         // The text before a call was sent before the tool search.
-        asked.searches > 0 && !asked.aside ? answer.filter((step) => 'call' in step) : answer,
+        asked.searches > 0 && !isAside ? answer.filter((step) => 'call' in step) : answer,
         asked,
         write,
         format,

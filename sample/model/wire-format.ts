@@ -24,9 +24,16 @@ export interface AnswerWriter {
   think(piece: string): void
   say(piece: string): void
   call(calls: WireCall[]): void
+  /** Reports that the conversation nearly fills the model's memory. */
+  fill(): void
   /** `finish`: why the answer isn't complete. */
   end(finish?: Finish): void
 }
+
+/** The tokens of a request that are reported in an answer. */
+export const USUAL_TOKENS = 100
+/** More than any agent lets a conversation of the sample's models have. */
+export const NEARLY_FULL_TOKENS = 990_000
 
 export interface WireFormat {
   /** Whether requests to this path are written in this format. */

@@ -156,6 +156,23 @@ export const AGENT_SCENARIOS: Scenario[] = [
       { say: '조사를 맡겨서 결과를 받았어요.' },
     ],
   },
+  {
+    name: 'full conversation',
+    when: /^대화 채우기$/,
+    steps: [{ say: '대화가 꽉 찼어요. 쿠폰을 만들까요?' }, { fills: true }],
+  },
+  {
+    name: 'conversation that gets full in the middle of a turn',
+    when: /^일하면서 대화 채우기$/,
+    steps: [
+      { say: '첫째를 할게요.' },
+      { fills: true },
+      { call: [{ shell: 'echo 하나' }] },
+      { say: '둘째를 할게요.' },
+      { call: [{ shell: 'echo 둘' }] },
+      { say: '둘 다 마쳤어요.' },
+    ],
+  },
   { name: 'usage limit', when: /^한도 초과$/, steps: [{ fail: 'usage-limit' }] },
   { name: 'authentication error', when: /^로그인 오류$/, steps: [{ fail: 'authentication' }] },
   { name: 'rejected request', when: /^거절되는 요청$/, steps: [{ fail: 'rejected' }] },

@@ -32,6 +32,8 @@ export type Step =
   | { say: string | ((turn: Turn) => string); every?: number; by?: number }
   | { think: string; every?: number }
   | { call: ToolUse[] | ((turn: Turn) => ToolUse[]) }
+  /** Before a call: the answer reports a nearly full context, so that the agent summarises the conversation. */
+  | { fills: true }
   | { wait: number }
   /** Delays the response until a test resolves the promise. */
   | { until: Promise<void> }
