@@ -196,16 +196,22 @@ it('tells the chat what Claude says and does, but not what its subagents say', a
 
 it.each<[string, Frame, string]>([
   ['the same words', { id: 'again', text: '쿠폰은 셋이에요.' }, '쿠폰은 셋이에요.'],
+  [
+    'the same words after a refused try',
+    { id: 'again', text: '쿠폰은 셋이에요.', isRefused: true },
+    '쿠폰은 셋이에요.',
+  ],
   ['other words', { id: 'again', text: '셋 있어요.' }, '셋 있어요.'],
   ['what had come', { id: 'cut', text: '쿠폰은', aborted: true }, '쿠폰은'],
 ])('gives the whole answer when its stream broke and %s follow in one piece', async (_, again, expected) => {
   const { session, start, text } = setUp()
   const peer = await start()
   const turn = session.prompt('안녕')
-  const { id, text: whole, ...more } = again
+  const { id, text: whole, isRefused, ...more } = again
   await peer.say(
     { type: 'stream_event', event: { type: 'message_start', message: { id: 'first' } } },
     words('쿠폰은'),
+    ...(isRefused ? [{ type: 'system', subtype: 'api_retry', attempt: 1, error_status: 529 }] : []),
     { type: 'assistant', message: { id, content: [{ type: 'text', text: whole }] }, ...more },
     result(),
   )

@@ -29,23 +29,20 @@ export function createFrameUpdates(
 ) {
   /** Calls that were not sent to the chat, so their results aren't either. */
   const hiddenCalls = new Set<string>()
-  /** The message being streamed, and its text since the last complete block. */
+  /** The message being streamed, and whether it has brought text since the last complete block. */
   let messageId: string | undefined
-  let streamed = ''
+  let isStreamed = false
   /** Not every message has an id. */
   let messageCount = 0
   const emitText = (words: string) => emit(answer.add(String(messageCount), words))
 
-  /** Emits the part of a complete text that wasn't streamed. Usually all of it was. */
+  /** Emits a complete text that wasn't streamed. */
   function emitMissingText(text: string, id: string | undefined) {
-    const known = streamed
-    if (known && id === messageId) return
+    if (isStreamed && id === messageId) return
     // The stream broke, and Claude regenerated the answer without streaming.
-    const continues = text.startsWith(known)
-    const retracted = continues ? null : answer.takeBack()
+    const retracted = answer.takeBack()
     if (retracted) emit(retracted)
-    const rest = continues ? text.slice(known.length) : text
-    if (rest) emitText(rest)
+    emitText(text)
   }
 
   function showToolUse({ id, name, input }: ToolUse) {
@@ -63,12 +60,12 @@ export function createFrameUpdates(
       if (event?.type === 'message_start') {
         messageCount += 1
         messageId = event.message?.id
-        streamed = ''
+        isStreamed = false
       }
       if (event?.type !== 'content_block_delta') return
       const { delta } = event
       if (delta?.type === 'text_delta' && delta.text) {
-        streamed += delta.text
+        isStreamed = true
         emitText(delta.text)
       } else if (delta?.type === 'thinking_delta' && delta.thinking) {
         emit({ sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text: delta.thinking } })
@@ -83,7 +80,7 @@ export function createFrameUpdates(
         if (block.type === 'text') {
           // Answers to commands such as "/usage", and those that weren't streamed, come in this frame only.
           if (block.text && !error && !hidden && !aborted) emitMissingText(block.text, message.id)
-          streamed = ''
+          isStreamed = false
           answer.keep()
         } else if (block.type === 'tool_use') {
           if (hidden || cardTools.has(block.name)) hiddenCalls.add(block.id)
