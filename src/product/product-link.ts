@@ -41,15 +41,12 @@ interface Token {
   source: TokenSource
   /** When to request the next one. */
   renewAt: number
-  /** Earliest time of the timer's next retry after a failed renewal. */
-  retryAt?: number
 }
 
 const REQUEST_MS = 15_000
 const RENEW_MS = 50 * 60_000
-const RETRY_MS = 60_000
 /** How often to check whether the token is about to expire. One long timer would stop while the computer sleeps. */
-const CHECK_MS = 30_000
+const CHECK_MS = 60_000
 export const DISCONNECTED = { status: 'disconnected', source: null, toolCount: null } as const
 
 /**
@@ -69,15 +66,16 @@ export function createProductLink({
   const { wrenfieldUrl, mcpUrl, mcpToken } = config
   const tokenFile = join(folder, TOKEN_FILE)
   const files = { tokenFile, shopFile: shopPinFile(folder), logFile: login.logFile }
-  const proxy = options.proxy ?? createProxyProcess({ mcpUrl, ...files, onTokenRefused })
+  const proxy = options.proxy ?? createProxyProcess({ mcpUrl, ...files, renewToken })
   const closed = new AbortController()
   let current: Token | null = null
   let newestCheck = 0
 
-  function onTokenRefused() {
-    if (!current || current.source === 'config') return
+  /** Called when the server has refused the token: the computer may have slept for longer than its life. */
+  async function renewToken() {
+    if (!current || current.source === 'config') return false
     current.renewAt = 0
-    renewInTime()
+    return renewInTime()
   }
 
   const isOff = login.preference.isDisabled()
@@ -168,18 +166,19 @@ export function createProductLink({
 
   const renew = singleFlight(async () => {
     const ending = current
-    if (!ending || Date.now() < ending.renewAt || !canConnect()) return
-    ending.retryAt = Date.now() + RETRY_MS
+    if (!ending || Date.now() < ending.renewAt || !canConnect()) return false
     if (ending.source === 'web') mint.invalidate()
     const token = ending.source === 'web' ? await webToken() : await storedToken()
-    if (current !== ending || !canConnect()) return
+    if (current !== ending || !canConnect()) return false
     if (token) applyToken(token)
     else if (ending.source === 'web') onLoginEnded()
+    return token !== null
   })
-  function renewInTime() {
-    if (Date.now() < (current?.retryAt ?? 0)) return
-    renew().catch((error) => console.warn('[product] 렌필드 토큰을 이어 가지 못했어요:', error.message))
-  }
+  const renewInTime = () =>
+    renew().catch((error) => {
+      console.warn('[product] 렌필드 토큰을 이어 가지 못했어요:', error.message)
+      return false
+    })
   const timer = setInterval(renewInTime, CHECK_MS)
   timer.unref()
 

@@ -30,8 +30,8 @@ export interface ProxyFiles {
   env?: Record<string, string>
   /** The built program. */
   script?: string
-  /** Called when the shop's server has refused the token. */
-  onTokenRefused?: () => void
+  /** Called when the shop's server has refused the token. Resolves with true when the token file has a new one. */
+  renewToken?: () => Promise<boolean>
 }
 
 /**
@@ -45,7 +45,7 @@ export function createProxyProcess(
     shopFile,
     logFile,
     env,
-    onTokenRefused,
+    renewToken = async () => false,
     script = fileURLToPath(new URL('./proxy/mcp-proxy.js', import.meta.url)),
   }: ProxyFiles,
   { start, end }: Pick<ChildProcesses, 'start' | 'end'> = childProcesses,
@@ -84,7 +84,9 @@ export function createProxyProcess(
       let output = ''
       const timer = setTimeout(() => reject(new Error('렌필드 프록시가 30초 안에 뜨지 않았어요.')), START_MS)
       child.stdout!.on('data', (text) => {
-        if (String(text).includes('TOKEN_REFUSED')) onTokenRefused?.()
+        if (String(text).includes('TOKEN_REFUSED')) {
+          void renewToken().then((isRenewed) => child.stdin!.write(`RENEWED ${isRenewed}\n`))
+        }
         if (isListening) return
         output = (output + text).slice(0, 1_000)
         const found = LISTENING.exec(output)?.[1]

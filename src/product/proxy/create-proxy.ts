@@ -14,7 +14,7 @@ import type { ProxySettings } from './settings.js'
 import { applyShopGate, type CatalogTool, type Pin, SHOP_PARAMETER_RULE } from './shop-gate.js'
 import { createToolCatalog, IDENTITY_CHANGED } from './tool-catalog.js'
 import { byteSize, localToolError, localToolResult, type ToolResult } from './tool-result.js'
-import { createUpstream, type RpcReply } from './upstream.js'
+import { createUpstream, type RpcReply, TOKEN_RENEWED } from './upstream.js'
 
 const toolError = (message: string) => ({ result: localToolError(message) })
 
@@ -49,9 +49,10 @@ const SHOP_RULE = `쇼핑몰 규칙: targetShopName 을 ${SHOP_PARAMETER_RULE} �
 export function createProxy(
   settings: ProxySettings,
   env: NodeJS.ProcessEnv = process.env,
-  onTokenRefused?: () => void,
+  /** Called when the server refuses the token. Resolves with true when the same member has a new one. */
+  renewToken = async () => false,
 ) {
-  const call = createUpstream(settings.upstreamUrl, onTokenRefused)
+  const call = createUpstream(settings.upstreamUrl, async (refused) => refused === readToken() && renewToken())
   const store = createResultStore(settings)
   const cache = createReadCache(store.has)
   const catalog = createToolCatalog({ call, token: () => currentAccess().token, identity: syncIdentity })
@@ -288,9 +289,10 @@ export function createProxy(
       if (typeof message !== 'object' || message === null || Array.isArray(message)) return null
       const { id, method } = message as Message
       if (typeof method === 'string' && method.startsWith('notifications/')) return null
-      const reply = await answer(message, profile).catch((error: Error) => ({
-        error: { code: -32603, message: error.message },
-      }))
+      const reply = await answer(message, profile)
+        // The server has refused the request before doing anything.
+        .catch((error) => (error === TOKEN_RENEWED ? answer(message, profile) : Promise.reject(error)))
+        .catch((error: Error) => ({ error: { code: -32603, message: error.message } }))
       return 'id' in message ? { jsonrpc: '2.0', id, ...reply } : null
     },
   }

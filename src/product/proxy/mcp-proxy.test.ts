@@ -23,10 +23,14 @@ vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 })
 // No order arrives between two reads.
 const NOW = Date.now()
 const DAY = dayOf(NOW)
+/** Added to the shop's clock. */
+let later = 0
 let folder: string
 let shop: SampleShop
 /** Called while a slow tool is running. */
 let whileWaiting = () => {}
+/** What the app does when the server refuses the token. */
+let renewToken: () => Promise<boolean>
 let proxy: ProxyProcess
 let program: ChildProcess
 let entry: Extract<McpServerEntry, { url: string }>
@@ -41,11 +45,17 @@ beforeAll(async () => {
   const entryPoints = [join(import.meta.dirname, 'mcp-proxy.ts')]
   const built = build({ entryPoints, bundle: true, platform: 'node', format: 'esm', outfile: script, banner })
   ;[shop] = await Promise.all([
-    startSampleShop({ now: () => NOW, waitForExternalServer: async () => whileWaiting() }),
+    startSampleShop({ now: () => NOW + later, waitForExternalServer: async () => whileWaiting() }),
     built,
   ])
   const logFile = join(folder, 'log')
-  const files = { tokenFile: tokenFile(), shopFile: shopPinFile(folder), logFile, script }
+  const files = {
+    tokenFile: tokenFile(),
+    shopFile: shopPinFile(folder),
+    logFile,
+    script,
+    renewToken: () => renewToken(),
+  }
   const start: typeof childProcesses.start = (...values) => {
     program = childProcesses.start(...values)
     return program
@@ -59,6 +69,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true })
 })
 beforeEach(() => {
+  renewToken = async () => false
   signIn('m1', 'saebomgyeol')
   pinTo('saebomgyeol', '새봄결')
 })
@@ -206,6 +217,18 @@ test('the agent hears a sentence when the login ends or the server is away, and 
   await expect(call('list_crm_segments')).rejects.toThrow('렌필드 서버와 연결이 끊겼어요.')
   shop.setOffline(false)
   expect((await call('list_crm_segments')).isError).toBeUndefined()
+})
+
+test('a call whose login has run out meanwhile gets its result with the renewed one', async () => {
+  const { call } = await connect()
+  await call('list_products')
+  later = 61 * 60_000
+  onTestFinished(() => void (later = 0))
+  renewToken = async () => {
+    signIn('m1', 'saebomgyeol')
+    return true
+  }
+  expect((await call('sync_crm_coupons')).content[0].text).toMatch('쿠폰이 모두 맞아요.')
 })
 
 test('a session goes on when the program ends, and another one takes its place', async () => {

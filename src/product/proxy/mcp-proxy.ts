@@ -1,5 +1,6 @@
 // The proxy program: one for each task, started by the app. It exits when its standard input ends.
 
+import { EventEmitter, once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import { useSystemNetwork } from '../../base/system-network.js'
 import { parseJson } from '../../shared/read-value.js'
@@ -11,9 +12,13 @@ import { readProxySettings } from './settings.js'
 const ROUTE_MS = 5_000
 
 const settings = readProxySettings(process.env)
-const proxy = createProxy(settings, process.env, () => {
-  // With HTTP the standard output is the connection to the app.
-  if (settings.port !== null) process.stdout.write('TOKEN_REFUSED\n')
+const app = new EventEmitter()
+const proxy = createProxy(settings, process.env, async () => {
+  // Only the app gives a secret, and answers.
+  if (settings.secret === null) return false
+  process.stdout.write('TOKEN_REFUSED\n')
+  const [answer] = await once(app, 'renewal')
+  return answer === 'true'
 })
 process.stdin.once('end', () => process.exit(0))
 
@@ -36,11 +41,12 @@ async function answerLine(line: string) {
 
 if (settings.port === null) onLine(answerLine)
 else {
-  // One line contains the system's proxies for the shop's server. Each other one reports a request of the user to the
-  // agent.
+  // One line contains the system's proxies for the shop's server, and one answers each refused token. Each other one
+  // reports a request of the user to the agent.
   const route = new Promise<string>((resolve) => {
     onLine((line) => {
       if (line.startsWith('ROUTE ')) resolve(line.slice('ROUTE '.length))
+      else if (line.startsWith('RENEWED ')) app.emit('renewal', line.slice('RENEWED '.length))
       else proxy.clearReadCache()
     })
   })

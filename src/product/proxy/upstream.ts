@@ -38,13 +38,17 @@ const isRpcError = (value: unknown): value is RpcError =>
   isRecord(value) && typeof value.code === 'number' && typeof value.message === 'string'
 
 function describeStatus(status: number, { isReadable, isWriting }: { isReadable: boolean; isWriting?: boolean }) {
-  if (status === 401) return '렌필드 로그인이 끝났어요. 렌필드에서 다시 로그인해 주세요.'
+  if (status === 401) return SIGNED_OUT
   const problem = isReadable ? `렌필드 MCP HTTP ${status}` : `렌필드 MCP 응답을 읽지 못했어요 (HTTP ${status})`
   return isWriting ? `${problem}. ${CHECK_FIRST}` : problem
 }
 
+const SIGNED_OUT = '렌필드 로그인이 끝났어요. 렌필드에서 다시 로그인해 주세요.'
+/** Thrown when the server has refused an old token, and there is a new one: the request can be handled once more. */
+export const TOKEN_RENEWED = new Error(SIGNED_OUT)
+
 /** Returns a function that calls the shop's MCP server, which is stateless: there is no session to open. */
-export function createUpstream(url: string, onTokenRefused = () => {}) {
+export function createUpstream(url: string, renewToken: (refused: string) => Promise<boolean> = async () => false) {
   const target = new URL(url)
   const { Agent } = target.protocol === 'https:' ? https : http
   const agent = new Agent({ keepAlive: true, timeout: IDLE_MS })
@@ -74,7 +78,7 @@ export function createUpstream(url: string, onTokenRefused = () => {}) {
   return async function callUpstream(request: UpstreamCall): Promise<RpcReply> {
     const { method, params = {}, id, isWriting } = request
     const { status, text } = await post(JSON.stringify({ jsonrpc: '2.0', id, method, params }), request)
-    if (status === 401) onTokenRefused()
+    if (status === 401 && (await renewToken(request.token))) throw TOKEN_RENEWED
     const answer = parseJson(text)
     const { error, result } = fieldsOf(answer)
     if (isRpcError(error)) return { error }
