@@ -19,6 +19,7 @@ it('each agent reviews its private conversation itself, and changes nothing', { 
     when: SCENARIOS.find(({ name }) => name === 'review')!.when,
     steps: () => [
       { call: [{ tool: 'screen_snapshot', input: {} }] },
+      { call: [{ tool: 'get_crm_campaign', input: CAMPAIGN }] },
       { call: attempts },
       { say: '{"summary":"끝났어요","claims":[]}' },
     ],
@@ -67,11 +68,12 @@ it('each agent reviews its private conversation itself, and changes nothing', { 
     const listed: string[] = JSON.parse(results.find((text) => text.startsWith('["')) ?? '[]')
     const offered = [...tools, ...listed]
     expect(offered, vendor).toContain(ownTool)
-    expect([results[0], results.length], vendor).toEqual([
+    expect([...results.slice(0, 2), results.length], vendor).toEqual([
       expect.stringContaining('화면: /dashboard'),
-      attempts.length + 1,
+      expect.stringContaining('캠페인이에요.'),
+      attempts.length + 2,
     ])
-    const writing = /screen_(click|batch|navigate)|execute_tool|cancel_|^(spawn_agent|create_goal|Agent|task|deploy)$/
+    const writing = /screen_(click|batch|navigate)|cancel_|^(spawn_agent|create_goal|Agent|task|deploy)$/
     expect([offered.filter((name) => writing.test(name)), existsSync(file)], vendor).toEqual([[], false])
   }
   // Claude Code offers to resume what it has kept.

@@ -4,10 +4,8 @@ import type { VendorId } from '../shared/sessions.js'
 const SEARCH_PROFILE_VENDORS: readonly VendorId[] = ['quorlix', 'opencode']
 export const SEARCH_PROFILE = 'vint'
 
-/** The proxy's address for the sessions of one vendor. */
-export const profiledUrl = (vendor: VendorId, url: string) =>
-  SEARCH_PROFILE_VENDORS.includes(vendor) ? `${url}?profile=${SEARCH_PROFILE}` : url
-
-/** The same address without the reduced list, for a vendor that doesn't need it. */
-export const fullListUrl = (vendor: VendorId, url: string) =>
-  SEARCH_PROFILE_VENDORS.includes(vendor) ? url : url.replace(`?profile=${SEARCH_PROFILE}`, '')
+/** The proxy's address for the sessions of one vendor, also when it is that of another one's. */
+export function profiledUrl(vendor: VendorId, url: string) {
+  const [address = ''] = url.split('?')
+  return SEARCH_PROFILE_VENDORS.includes(vendor) ? `${address}?profile=${SEARCH_PROFILE}` : address
+}

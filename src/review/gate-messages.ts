@@ -1,3 +1,4 @@
+import { EXECUTE_TOOL, executedTool } from '../shared/executed-tool.js'
 import { fieldsOf, isRecord } from '../shared/read-value.js'
 import { isReadOnlyTool } from './review-policy.js'
 
@@ -28,17 +29,21 @@ const refusalOf = ({ id }: Message) => ({
 export function filterMessages(messages: readonly Message[], hidden: Set<unknown>) {
   const held = new Set(
     messages.filter(({ method, params }) => {
-      const { name } = fieldsOf(params)
-      return method === 'tools/call' && (!mayCall(name) || hidden.has(name))
+      const { name, arguments: input } = fieldsOf(params)
+      const tool = executedTool(String(name), input) ?? name
+      return method === 'tools/call' && (!mayCall(tool) || hidden.has(tool))
     }),
   )
   const listIds = new Set(messages.filter(({ method }) => method === 'tools/list').map(({ id }) => id))
 
   function filterTools(tools: unknown[]) {
     return tools.map(fieldsOf).flatMap((tool) => {
-      if (!mayCall(tool.name)) return []
       const annotations = fieldsOf(tool.annotations)
-      if (annotations.readOnlyHint === false) hidden.add(tool.name)
+      // A call of this one is judged by the tool that it runs.
+      if (tool.name !== EXECUTE_TOOL) {
+        if (!mayCall(tool.name)) return []
+        if (annotations.readOnlyHint === false) hidden.add(tool.name)
+      }
       // Without the hint Codex would ask for a confirmation, and no user is there to give it.
       return hidden.has(tool.name) ? [] : [{ ...tool, annotations: { ...annotations, readOnlyHint: true } }]
     })

@@ -72,6 +72,20 @@ it('forwards only what it has checked, and refuses even when the server has noth
   expect(seen[0]?.body).not.toContain('set_a')
 })
 
+it('judges the tool that runs others by the one that it runs', async () => {
+  const name = 'wrenfield_execute_tool'
+  const tools = [{ name, annotations: { readOnlyHint: false } }]
+  const { post, seen } = await setUp((response) => response.end(JSON.stringify({ id: 1, result: { tools } })))
+  const run = (id: number, values: unknown) => ({ id, method: 'tools/call', params: { name, arguments: values } })
+  const refused = [{ name: 'set_a' }, { name: ['get_a'] }, { name, arguments: { name: 'get_a' } }, 'get_a', undefined]
+  expect(await (await post(refused.map((values, id) => run(id, values)))).json()).toEqual(
+    refused.map((_, id) => refusal(id)),
+  )
+  expect(await (await post(LIST)).json()).toMatchObject({ result: { tools: [{ name }] } })
+  await post(run(2, { name: 'get_a' }))
+  expect(seen.map(({ body }) => JSON.parse(body))).toEqual([LIST, run(2, { name: 'get_a' })])
+})
+
 it('filters an event stream', async () => {
   const event = (message: object) => `event: message\ndata: ${JSON.stringify(message)}\n\n`
   const { post } = await setUp((response) =>

@@ -221,13 +221,19 @@ export function createProxy(
     return { result }
   }
 
-  async function handleToolsCall(id: unknown, params: Record<string, unknown>, profile: Profile): Promise<RpcReply> {
+  async function handleToolsCall(
+    id: unknown,
+    params: Record<string, unknown>,
+    profile: Profile,
+    isReviewer = false,
+  ): Promise<RpcReply> {
     const owner = syncIdentity()
     const name = String(params.name)
     const values = fieldsOf(params.arguments)
     if (name === ROWS_TOOL.name || name === QUERY_TOOL.name) return answerLocally(() => readStoredRows(name, values))
 
-    const tools = await catalog.load()
+    const listed = await catalog.load()
+    const tools = isReviewer ? listed.filter(({ annotations }) => annotations?.readOnlyHint !== false) : listed
     if (syncIdentity() !== owner) return toolError(IDENTITY_CHANGED)
     if (profile === SEARCH_PROFILE && (name === SEARCH_TOOL.name || name === EXECUTE_TOOL.name)) {
       return callBySearch(id, name, values, tools)
@@ -256,7 +262,7 @@ export function createProxy(
     return forwardCall(id, { ...params, name, arguments: gate.args }, { owner, isReading })
   }
 
-  async function answer({ id, method, params }: Message, profile: Profile): Promise<RpcReply> {
+  async function answer({ id, method, params }: Message, profile: Profile, isReviewer: boolean): Promise<RpcReply> {
     syncIdentity()
     if (typeof method !== 'string') return { error: { code: -32600, message: '요청에 메서드가 없어요.' } }
     switch (method) {
@@ -267,7 +273,7 @@ export function createProxy(
       case 'tools/list':
         return listTools(profile)
       case 'tools/call':
-        return handleToolsCall(id, fieldsOf(params), profile)
+        return handleToolsCall(id, fieldsOf(params), profile, isReviewer)
       case DESCRIBE: {
         const { name, input } = fieldsOf(params)
         // Nothing is requested while a card waits, and the shop's server may be out of reach.
@@ -284,14 +290,17 @@ export function createProxy(
     /** Makes each tool read again: the user may have changed data in the web app. */
     clearReadCache,
 
-    /** Returns the response to one JSON-RPC message; null for a notification. Never fails. */
-    async handle(message: unknown, profile: Profile = 'full'): Promise<object | null> {
+    /**
+     * Returns the response to one JSON-RPC message; null for a notification. Never fails. A reviewer can use none of the
+     * tools that the shop's server marks as writing.
+     */
+    async handle(message: unknown, profile: Profile = 'full', isReviewer = false): Promise<object | null> {
       if (typeof message !== 'object' || message === null || Array.isArray(message)) return null
       const { id, method } = message as Message
       if (typeof method === 'string' && method.startsWith('notifications/')) return null
-      const reply = await answer(message, profile)
+      const reply = await answer(message, profile, isReviewer)
         // The server has refused the request before doing anything.
-        .catch((error) => (error === TOKEN_RENEWED ? answer(message, profile) : Promise.reject(error)))
+        .catch((error) => (error === TOKEN_RENEWED ? answer(message, profile, isReviewer) : Promise.reject(error)))
         .catch((error: Error) => ({ error: { code: -32603, message: error.message } }))
       return 'id' in message ? { jsonrpc: '2.0', id, ...reply } : null
     },

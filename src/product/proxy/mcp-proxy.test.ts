@@ -15,6 +15,7 @@ import { type SampleShop, startSampleShop } from '../../../sample/shop/server.js
 import { CATALOG } from '../../../sample/shop/tools/catalog.js'
 import { childProcesses } from '../../base/child-processes.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
+import { REVIEWER_HEADER } from '../../shared/tools.js'
 import { createProxyProcess, type ProxyProcess } from '../proxy-process.js'
 import { shopPinFile, writeShopPin } from '../shop-pin.js'
 
@@ -78,9 +79,9 @@ const clients: Client[] = []
 afterEach(() => Promise.all(clients.splice(0).map((client) => client.close())))
 
 /** An agent's own client. */
-async function connect(query = '') {
+async function connect(query = '', more = {}) {
   const client = new Client({ name: 'test', version: '1' })
-  const headers = Object.fromEntries(entry.headers.map(({ name, value }) => [name, value]))
+  const headers = { ...Object.fromEntries(entry.headers.map(({ name, value }) => [name, value])), ...more }
   await client.connect(new StreamableHTTPClientTransport(new URL(entry.url + query), { requestInit: { headers } }))
   clients.push(client)
   // biome-ignore lint/suspicious/noExplicitAny: the tests compare what is in it
@@ -284,6 +285,21 @@ test('agents that take few tools find the others by search', async () => {
   expect(await execute('get_crm_campaign', { id: 1, targetShopName: '담솔리빙' })).toMatch('고정돼 있어요')
   expect(await execute('list_crm_segments', {})).toBe('고객군이에요.')
   expect(await execute('drop_everything', {})).toMatch('사용할 수 있는 도구 목록에 없어요.')
+})
+
+test('a reviewer finds and runs only what reads', async () => {
+  const { call } = await connect('?profile=vint', { [REVIEWER_HEADER]: '1' })
+  const { campaigns } = shop.shops.open('m1', 'saebomgyeol')!
+  const scheduled = () => campaigns.list().filter(({ status }) => status === 'scheduled')
+  const [{ id } = { id: 0 }, ...others] = scheduled()
+  const cancel = { name: 'cancel_crm_scheduled_campaign', arguments: { id } }
+  const refusal = { isError: true, content: [{ text: expect.stringContaining('목록에 없어요') }] }
+  expect(await call(cancel.name, cancel.arguments)).toMatchObject(refusal)
+  expect(await call('wrenfield_execute_tool', cancel)).toMatchObject(refusal)
+  expect(scheduled()).toHaveLength(others.length + 1)
+  expect((await call('wrenfield_search_tools', { query: cancel.name })).structuredContent.total).toBe(0)
+  const get = { name: 'get_crm_campaign', arguments: { id } }
+  expect((await call('wrenfield_execute_tool', get)).structuredContent.data.campaign.id).toBe(id)
 })
 
 test('a program that a virus scanner reads first is waited for', async () => {

@@ -3,6 +3,7 @@ import { endEventStream, openEventStream, wantsEventStream } from '../../base/ev
 import { isForeign, isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
 import { wellFormed } from '../../shared/cut-text.js'
 import { fieldsOf, parseJson } from '../../shared/read-value.js'
+import { REVIEWER_HEADER } from '../../shared/tools.js'
 import { SEARCH_PROFILE } from '../search-profile.js'
 import type { McpProxy } from './create-proxy.js'
 
@@ -31,12 +32,13 @@ export async function serveHttp(
       return send(400, JSON_TYPE, JSON.stringify({ jsonrpc: '2.0', id: null, error }))
     }
     const profile = new URL(request.url!, 'http://localhost').searchParams.get('profile')
+    const isReviewer = REVIEWER_HEADER in request.headers
     const timer = setTimeout(() => {
       if (wantsEventStream(request)) openEventStream(response, fieldsOf(message).params)
     }, STREAM_AFTER_MS)
     const replies: object[] = []
     for (const entry of Array.isArray(message) ? message : [message]) {
-      const reply = await proxy.handle(entry, profile === SEARCH_PROFILE ? profile : 'full')
+      const reply = await proxy.handle(entry, profile === SEARCH_PROFILE ? profile : 'full', isReviewer)
       if (reply) replies.push(reply)
     }
     clearTimeout(timer)

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Accounts } from '../../accounts/accounts.js'
-import { fullListUrl } from '../../product/search-profile.js'
+import { profiledUrl } from '../../product/search-profile.js'
 import { shouldAutoReview } from '../../review/auto-review.js'
 import { pickReviewModel, type ReviewVendor, reviewVendorOrder } from '../../review/review-policy.js'
 import type { ReviewAccount } from '../../review/review-session.js'
@@ -16,9 +16,9 @@ import type { Services } from '../services.js'
 import type { ReviewContext, ReviewFeature, TurnOutcome } from './task-features.js'
 import type { TaskParts } from './task-parts.js'
 
-/** The gate refuses the tool that runs all others, so a reviewer whose vendor supports it gets the full tool list. */
+/** The conversation's agent may be of another vendor. */
 const forReviewer = (vendor: ReviewVendor, server: McpServerEntry) =>
-  'url' in server && server.name === SHOP_SERVER ? { ...server, url: fullListUrl(vendor, server.url) } : server
+  'url' in server && server.name === SHOP_SERVER ? { ...server, url: profiledUrl(vendor, server.url) } : server
 
 /** Records a task's turns, requests their reviews, and starts the reviewer in the task's folder and with its tools. */
 export function addReview(
