@@ -57,11 +57,14 @@ const isUserItem = (item: unknown): item is { kind: 'user'; text?: unknown; file
   fieldsOf(item).kind === 'user'
 export const hasUserItem = (items: unknown): items is TranscriptItem[] => Array.isArray(items) && items.some(isUserItem)
 
-export function titleFromItems(items: unknown): string {
+/** `current` is the stored title, which stays: the first messages of a long conversation are no longer stored. */
+export function titleFromItems(items: unknown, current = UNTITLED): string {
   const messages = Array.isArray(items) ? items.filter(isUserItem) : []
   const files = messages.flatMap((message) => listOf(message.files) as Partial<AttachedFile>[])
+  const fileNames = files.map((file) => !file?.screen && file?.name)
   // A conversation that begins with a picture is named after it until there are words.
-  const names = [...messages.map(({ text }) => text), ...files.map((file) => !file?.screen && file?.name)]
+  if (current !== UNTITLED && !fileNames.some((name) => name && makeTitle(name) === current)) return current
+  const names = [...messages.map(({ text }) => text), ...fileNames]
   return makeTitle(names.find((name) => typeof name === 'string' && name.trim()) || UNTITLED)
 }
 
@@ -147,7 +150,7 @@ export function nextRecord(stored: Stored | null, change: ConversationChange, no
     createdAt: stored?.createdAt ?? now,
     updatedAt: timeOf(change.updatedAt) ?? now,
     ...(customTitle && { customTitle }),
-    title: customTitle || titleFromItems(items),
+    title: customTitle || titleFromItems(items, stored?.title || UNTITLED),
     items,
   }
 }

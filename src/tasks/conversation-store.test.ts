@@ -113,6 +113,18 @@ test.each([
   expect(store.load('a')?.title).toBe(title)
 })
 
+test('a conversation keeps its name when its first messages are no longer stored', () => {
+  const { store } = setUp()
+  const picture: TranscriptItem = { id: 'i1', kind: 'user', text: '', files: [{ name: '시안.png', source: null }] }
+  const titleAfter = (...items: TranscriptItem[]) => {
+    store.save({ id: 'a', items })
+    return store.load('a')?.title
+  }
+  expect(titleAfter(picture)).toBe('시안.png')
+  expect(titleAfter(picture, said('12월 행사 준비'))).toBe('12월 행사 준비')
+  expect(titleAfter(said('쿠폰도'), said('고마워'))).toBe('12월 행사 준비')
+})
+
 test('a task gets a file with its first message, unless others depend on it', () => {
   const { store, folder } = setUp()
   const id = 'a'
