@@ -6,13 +6,19 @@ const QUIET_MS = 500
  * second.
  */
 const LONGEST_MS = 600
+/**
+ * Each save writes the whole conversation: the longer it is, the less often an answer's growing text is saved. Of a very
+ * long one, a crash loses the last five seconds.
+ */
+const TEXT_MS = { perItem: 4, most: 5_000 }
 
 interface Waiting {
   transcript: Transcript
   id: string
   /** The first item that has changed since the last save. */
   from: number
-  since: number
+  /** When it is saved even if the changes go on. */
+  latest: number
   timer: ReturnType<typeof setTimeout>
 }
 
@@ -24,6 +30,7 @@ export function createSaver(agent: Pick<typeof window.agent, 'saveConversation'>
   let waiting: Waiting | null = null
   /** The transcript that the task holds as last saved, so that it accepts partial saves. */
   let savedTranscript: Transcript | null = null
+  let savedAt = Number.NEGATIVE_INFINITY
 
   async function flush(): Promise<void> {
     if (!waiting) return
@@ -31,6 +38,7 @@ export function createSaver(agent: Pick<typeof window.agent, 'saveConversation'>
     const from = savedTranscript === transcript ? waiting.from : 0
     clearTimeout(timer)
     waiting = null
+    savedAt = performance.now()
     const { length } = transcript.items
     const payload = { id, items: transcript.items.slice(from), ...(from > 0 && { from }) }
     const answer = await agent.saveConversation(payload).catch((error) => console.warn('save', error))
@@ -45,12 +53,15 @@ export function createSaver(agent: Pick<typeof window.agent, 'saveConversation'>
     if (!id) return
     if (waiting && waiting.transcript !== transcript) flush()
     const now = performance.now()
-    const since = waiting?.since ?? now
+    const isText = item?.kind === 'agent' || item?.kind === 'thought'
+    const pause = Math.min(TEXT_MS.perItem * transcript.items.length, TEXT_MS.most)
+    const earliest = isText ? savedAt + pause : now
+    const latest = Math.min(Math.max(now + LONGEST_MS, earliest), waiting?.latest ?? Number.POSITIVE_INFINITY)
     const index = item ? transcript.items.lastIndexOf(item) : 0
     const from = Math.max(0, Math.min(index, waiting?.from ?? index))
     clearTimeout(waiting?.timer)
-    const timer = setTimeout(flush, Math.max(0, Math.min(QUIET_MS, since + LONGEST_MS - now)))
-    waiting = { transcript, id, from, since, timer }
+    const timer = setTimeout(flush, Math.min(Math.max(now + QUIET_MS, earliest), latest) - now)
+    waiting = { transcript, id, from, latest, timer }
   }
 
   return {
