@@ -309,6 +309,42 @@ test('a long conversation opens at its end and shows earlier items on the way up
   expect(shown).toEqual(items.map(({ id }) => id))
 })
 
+test('what has been read above is left out when a turn begins, unless it is in use', { timeout: 60_000 }, async () => {
+  const table = `|1|2|3|4|5|6|7|8|\n|-|-|-|-|-|-|-|-|\n${'|1|2|3|4|5|6|7|8|\n'.repeat(120)}`
+  const items = Array.from({ length: 20 }, (_, index) => ({
+    id: `i${index + 1}`,
+    kind: 'agent',
+    markdown: `답\n\n${table}`,
+    turnId: `t${index + 1}`,
+  }))
+  const { page, log, send } = await openChat(items)
+  const readAll = () =>
+    log.evaluate(async (list) => {
+      while (list.querySelector('[data-id]')?.getAttribute('data-id') !== 'i1') {
+        list.scrollTop = 0
+        await new Promise(requestAnimationFrame)
+      }
+      return [...list.querySelectorAll('[data-id]')].map((item) => item.getAttribute('data-id'))
+    })
+  const drawnAfterStart = async () => {
+    for (const running of [false, true]) {
+      await send('agent.onState', { conversationId: 'c1', agent: { status: 'ready' }, turn: { running } })
+    }
+    return log.locator('[data-id]').count()
+  }
+  await readAll()
+  await page.evaluate("getSelection().selectAllChildren(document.querySelector('[data-id=i2] p'))")
+  expect(await drawnAfterStart()).toBe(20)
+  await page.evaluate('getSelection().empty()')
+  expect(await drawnAfterStart()).toBeLessThan(5)
+  expect(await log.evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight)).toBeLessThan(1)
+
+  // The place of this card is between answers that are not drawn.
+  const review = { conversationId: 'c1', reviewId: 'r1', turnIds: ['t2'] }
+  await send('agent.onReview', { type: 'start', ...review })
+  expect(await readAll()).toEqual(['i1', 'i2', 'i21', ...items.slice(2).map(({ id }) => id)])
+})
+
 const question = (id: string, more: Partial<AskQuestion>): AskQuestion => ({
   id,
   header: '',
@@ -432,4 +468,24 @@ test('of a conversation that the task holds, only what has changed is saved', as
   await called('agent.saveConversation')
   const changed = (markdown: string) => ({ id: 'c1', from: 2, items: [{ id: 'i3', kind: 'agent', markdown }] })
   expect(saved).toEqual([changed('3가'), changed('3가나')])
+})
+
+test('in a long conversation the text of an answer is saved less often, and a call still at once', async () => {
+  const saved: { items: unknown[] }[] = []
+  const answers = {
+    'agent.saveConversation': (payload: { from?: number; items: unknown[] }) => {
+      saved.push(payload)
+      return { saved: true, count: (payload.from ?? 0) + payload.items.length }
+    },
+  }
+  const items = Array.from({ length: 1_200 }, (_, index) => ({ id: `i${index}`, kind: 'agent', markdown: '답' }))
+  const { page, send, stream, called } = await openChat(items, { answers: answers as never })
+  await stream('가')
+  await called('agent.saveConversation')
+  await stream('나')
+  await page.waitForTimeout(1_500)
+  expect(saved).toHaveLength(1)
+  await send('agent.onUpdate', { update: { sessionUpdate: 'tool_call', toolCallId: 'a', title: 'ls' } })
+  await called('agent.saveConversation')
+  expect(saved[1]?.items).toMatchObject([{ markdown: '답가나' }, { kind: 'tools' }])
 })

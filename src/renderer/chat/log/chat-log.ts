@@ -34,11 +34,15 @@ interface ItemView {
  */
 const STRETCH = { least: 20, most: 200 }
 
+/** With more elements than this, typing into the message box becomes slow. */
+const MOST_ELEMENTS = 20_000
+
 /** The horizontal padding of a chart's card. */
 const CARD_EDGES = 30
 
-/** Rough height of an item. */
-const heightOf = (item: TranscriptItem) => 40 + (item.kind === 'agent' ? item.markdown.length * CHARACTER_HEIGHT : 0)
+/** Rough height of an item that is not drawn. */
+const likelyHeight = (item: TranscriptItem) =>
+  40 + (item.kind === 'agent' ? item.markdown.length * CHARACTER_HEIGHT : 0)
 
 /** Draws a conversation, one element per item, in the order of its list. */
 export function createChatLog(
@@ -146,15 +150,40 @@ export function createChatLog(
     }
   }
 
+  function removeView(item: TranscriptItem) {
+    const view = views.get(item)
+    if (!view) return
+    end.unobserve(view.element)
+    view.element.remove()
+    views.delete(item)
+  }
+
   function remove(id: string) {
     earlier = earlier.filter((item) => item.id !== id)
-    for (const [item, { element }] of views) {
-      if (item.id !== id) continue
-      end.unobserve(element)
-      element.remove()
-      views.delete(item)
-    }
+    for (const item of views.keys()) if (item.id === id) removeView(item)
   }
+
+  /** Leaves out the items that are further above the end than this, until the reader scrolls near them. */
+  function leaveOutAbove(distance: number) {
+    let first = items.length
+    for (let height = 0; first > 0 && height < distance; first -= 1) {
+      const item = items[first - 1] as TranscriptItem
+      height += views.get(item)?.element.offsetHeight ?? likelyHeight(item)
+    }
+    earlier = items.slice(0, first)
+    for (const item of earlier) removeView(item)
+    top.remove()
+    if (first === 0) return
+    log.firstElementChild?.after(top)
+    whenNear(top, drawEarlier)
+  }
+
+  /** Whether removing an element could interrupt the reader: a card, a selection, the keyboard focus, a player. */
+  const isInUse = () =>
+    log.querySelector('.ask') !== null ||
+    log.contains(document.activeElement) ||
+    getSelection()?.isCollapsed === false ||
+    [...log.querySelectorAll<HTMLMediaElement>('video, audio')].some(({ paused }) => !paused)
 
   function drawEarlier() {
     const fromEnd = log.scrollHeight - log.scrollTop
@@ -182,26 +211,14 @@ export function createChatLog(
      * Shows another list and keeps a reference to it for the order of the items. `own` are those of the signed-in member.
      */
     show(list: readonly TranscriptItem[], own = list) {
-      for (const { element } of views.values()) {
-        end.unobserve(element)
-        element.remove()
-      }
-      top.remove()
-      views.clear()
+      for (const item of views.keys()) removeView(item)
       addedText.clear()
       items = list
       others = new Set(list)
       for (const item of own) others.delete(item)
       // The reader starts at the end: a little more than a screenful is enough for now.
-      const room = Math.max(900, 1.5 * log.clientHeight)
-      let first = list.length
-      for (let height = 0; first > 0 && height < room; first -= 1) height += heightOf(list[first - 1] as TranscriptItem)
-      earlier = list.slice(0, first)
-      for (const item of list.slice(first)) draw(item)
-      if (earlier.length > 0) {
-        views.values().next().value?.element.before(top)
-        whenNear(top, drawEarlier)
-      }
+      leaveOutAbove(Math.max(900, 1.5 * log.clientHeight))
+      for (const item of list.slice(earlier.length)) draw(item)
       end.toEnd()
     },
 
@@ -211,7 +228,13 @@ export function createChatLog(
       if (view) place(view.element, item)
     },
 
-    toEnd: end.toEnd,
+    /** Scrolls to the end. When very much is drawn above it, that is left out again. */
+    toEnd() {
+      end.toEnd()
+      if (log.getElementsByTagName('*').length < MOST_ELEMENTS || !end.isAtEnd() || isInUse()) return
+      leaveOutAbove(log.clientHeight + 3_000)
+      end.toEnd()
+    },
     /** Passes text from the message box to a waiting card. */
     answer: (item: AskItem, text: string): boolean => views.get(item)?.answer?.(text) ?? false,
     /** The question that a waiting card shows; a plan has none. */
