@@ -9,7 +9,7 @@ import type { ModelRequest } from './request.js'
 import { responsesFormat } from './responses-format.js'
 import { type Scenario, type Step, stepsOfAnswer, type Turn } from './scenarios/scenario.js'
 import { SCENARIOS } from './scenarios/scenarios.js'
-import { LARGEST_REQUEST, sizeRefusal } from './size-limits.js'
+import { LARGEST_REQUEST, picturesOf, sizeRefusal } from './size-limits.js'
 import { wireCalls } from './tools.js'
 import { answerVendorApi } from './vendor-api.js'
 import { refusalOf } from './vendor-rules.js'
@@ -17,6 +17,8 @@ import type { AnswerWriter, WireFormat } from './wire-format.js'
 
 const FORMATS = [messagesFormat, responsesFormat, chatFormat]
 const PIECE = 6
+/** In letters. A model of 200,000 tokens holds less, in any language. */
+const LONGEST_TEXT = 1_000_000
 
 export interface SampleModel {
   url: string
@@ -132,6 +134,8 @@ export async function startSampleModel({
       const isAnthropic = format === messagesFormat
       const tooLarge = sizeRefusal(body, { bytes: bytes.length, largest: largestRequest, isAnthropic })
       if (tooLarge) return sendJson(response, tooLarge.status, tooLarge.body)
+      const pictures = picturesOf(body).reduce((sum, { base64 }) => sum + base64.length, 0)
+      if (bytes.toString().length - pictures > LONGEST_TEXT) return format.fail(response, 'too-long', new Date())
       const asked = format.read(body)
       if (asked.aside) newestAside = body
       else newestBody = body

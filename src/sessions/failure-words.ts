@@ -10,6 +10,7 @@ export type FailureReason =
   | 'connection'
   | 'busy'
   | 'limit'
+  | 'plan'
   | 'spending'
   | 'context'
   | 'model'
@@ -23,8 +24,9 @@ const SENTENCES: Readonly<Record<FailureReason, (agent: string) => string>> = {
   login: (agent) => `${agent} 로그인이 필요해요. 설정에서 다시 로그인해 주세요.`,
   key: (agent) => `${agent} API 키가 올바르지 않아요. 설정에서 키를 확인해 주세요.`,
   connection: (agent) => `${agent} 서버와 연결이 끊겼어요. 인터넷 연결을 확인하고 다시 시도해 주세요.`,
-  busy: (agent) => `${agent} 서버가 붐벼 답하지 못했어요. 잠시 뒤 다시 시도해 주세요.`,
+  busy: (agent) => `${agent} 서버에 일시적인 문제가 있어 답하지 못했어요. 잠시 뒤 다시 시도해 주세요.`,
   limit: (agent) => `${agent} 사용량 한도에 닿았어요. 잠시 후 다시 시도해 주세요.`,
+  plan: (agent) => `지금 요금제로는 ${agent}를 쓸 수 없어요. 요금제를 바꾸거나 다른 에이전트를 골라 주세요.`,
   spending: (agent) => `${agent} 계정에서 쓸 수 있는 금액을 모두 썼어요. 계정의 결제 설정을 확인해 주세요.`,
   context: () => '대화가 너무 길어서 답하지 못했어요. 새 대화를 열어 이어서 해 주세요.',
   model: () => '선택한 모델을 찾지 못했어요. 다른 모델을 골라 주세요.',
@@ -41,6 +43,8 @@ const status = (code: string) => new RegExp(`(?:error|status):? ${code}\\b`, 'i'
 const SIGNS: readonly [RegExp, FailureReason][] = [
   // It may name the credits that would lift it.
   [/usage limit/i, 'limit'],
+  [/^to use .{0,20} with your .{0,20} plan/i, 'plan'],
+  [/safeguards|usage policy|content.{0,15}(policy|filter)|(inappropriate|sensitive) content/i, 'policy'],
   [status('402'), 'spending'],
   [/\bcredits?\b|\bbalance\b|billing|payment|\bspend|key limit/i, 'spending'],
   // The account is known, but may not do this.
@@ -49,12 +53,13 @@ const SIGNS: readonly [RegExp, FailureReason][] = [
   [/authenticat|unauthori[sz]ed|oauth|\blog(ged)? ?in\b|api key/i, 'login'],
   [status('429'), 'limit'],
   [/rate.?limit|quota|too many requests/i, 'limit'],
-  [/context.?(window|length|limit)|(prompt|input) is too long|too many tokens/i, 'context'],
-  [/model.{0,60}(not found|not exist|not supported)|(unknown|invalid) model/i, 'model'],
+  [/context.?(window|length|limit)|(is|string) too long|too large|too many (tokens|.{0,10}images)/i, 'context'],
+  [/(image|input).{0,30} exceed|image.{0,30} in one request/i, 'context'],
+  [/model.{0,60}(not found|not exist|not supported|disabled)|(unknown|invalid) model/i, 'model'],
   [status('5\\d\\d'), 'busy'],
-  [/overloaded|unavailable|server.?error|at capacity/i, 'busy'],
+  [/overloaded|unavailable|server.?error|error (occurred )?while processing|at capacity/i, 'busy'],
   // An agent that has ended closes its connection to the app.
-  [/network|connect(?!ion closed)|socket|fetch failed|ECONN|ENOTFOUND|timed? ?out/i, 'connection'],
+  [/network|connect(?!ion closed)|stream closed|socket|fetch failed|ECONN|ENOTFOUND|timed? ?out/i, 'connection'],
   [/routing discovery failed/i, 'connection'],
   [status('400'), 'rejected'],
   [/reject|forbidden|invalid.?request|bad request/i, 'rejected'],
@@ -91,7 +96,7 @@ export function innermostMessage(text: string): string {
 }
 
 /** Their sentences say it all. A failed connection has brought no words of the service. */
-const COMPLETE: ReadonlySet<FailureReason> = new Set(['login', 'key', 'connection'])
+const COMPLETE: ReadonlySet<FailureReason> = new Set(['login', 'key', 'connection', 'context', 'policy'])
 
 /**
  * Returns why a request failed, for the user: a sentence of the app, then what the agent or its service says. An error may

@@ -19,5 +19,10 @@ export const codex: AgentColumn = {
     ['한도 초과', { message: '사용량 한도에 닿았어요', code: 'rate_limit' }],
     ['로그인 오류', { message: '로그인이 필요해요' }],
     ['거절되는 요청', { message: '새 대화에서 다시 시도해 주세요. The request was rejected.' }],
+    ['서비스 장애', { message: '서버에 일시적인 문제가 있어' }],
+    ['요금제에 없는 에이전트', { message: '다른 에이전트를 골라 주세요.' }],
+    ['안전 정책에 걸리는 요청', { message: '안전 정책에 걸려' }],
+    ['너무 큰 요청', { message: '대화가 너무 길어서' }],
+    ['꺼진 모델', { message: '다른 모델을 골라 주세요.' }],
   ],
 }

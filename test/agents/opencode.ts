@@ -26,5 +26,7 @@ export const opencode: AgentColumn = {
   failures: [
     ['로그인 오류', { message: '로그인이 필요해요' }],
     ['거절되는 요청', { message: '새 대화에서 다시 시도해 주세요. The request was rejected.' }],
+    ['안전 정책에 걸리는 요청', { message: '안전 정책에 걸려' }],
+    ['꺼진 모델', { message: '다른 모델을 골라 주세요.' }],
   ],
 }

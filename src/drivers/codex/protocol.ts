@@ -42,6 +42,8 @@ export interface ServerStatusAnswer {
 
 export interface TurnError {
   message?: unknown
+  /** Why Codex tries again. */
+  additionalDetails?: unknown
   /** A string, or a record with one as its key. */
   codexErrorInfo?: string | Record<string, { httpStatusCode?: number | null } | undefined> | null
 }

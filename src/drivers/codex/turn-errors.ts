@@ -18,17 +18,20 @@ const REASONS: Readonly<Record<string, FailureReason>> = {
   cyberPolicy: 'policy',
   bioPolicy: 'policy',
   misalignmentPolicyViolation: 'policy',
-  badRequest: 'rejected',
   httpConnectionFailed: 'connection',
   responseStreamConnectionFailed: 'connection',
   responseStreamDisconnected: 'connection',
   responseTooManyFailedAttempts: 'connection',
 }
 
+/** Begins the message of an answer that broke off, also when the service has ended it and says why. */
+const BROKE_OFF = /^stream disconnected before completion: /
+
 function readInfo(error: TurnError | null | undefined) {
   const info = error?.codexErrorInfo
   const [name = '', details] = typeof info === 'object' && info ? Object.entries(info)[0]! : [info ?? '']
-  return { name, status: details?.httpStatusCode ?? null, message: String(error?.message ?? '') }
+  const message = String(error?.message ?? '').replace(BROKE_OFF, '')
+  return { name, status: details?.httpStatusCode ?? null, message }
 }
 
 /** Reads the end of "… or try again at Dec 29th, 2026 3:05 PM."; there is no day when it is today. In seconds. */
@@ -43,8 +46,8 @@ function resetTimeIn(message: string): number | undefined {
 /** Returns the error of a failed turn, with Codex's own words unless the task runtime handles it. */
 export function describeTurnError(error: TurnError | null | undefined, fallback = 'Codex 턴이 실패했어요.'): Error {
   const { name, status, message } = readInfo(error)
-  // Used-up credits have the same name. They don't come back by waiting.
-  if (name === 'usageLimitExceeded' && reasonOfText(message) !== 'spending') {
+  // Used-up credits and a plan without Codex have the same name. Waiting doesn't help there.
+  if (name === 'usageLimitExceeded' && !['spending', 'plan'].includes(reasonOfText(message))) {
     return Object.assign(failureOf('limit', message), { code: 'rate_limit', resetAt: resetTimeIn(message) })
   }
   if (name === 'unauthorized' || status === 401) return loginNeeded()
@@ -57,6 +60,7 @@ export function describeTurnError(error: TurnError | null | undefined, fallback 
 export function delayOf(error: TurnError | undefined): Delay {
   const { name, status, message } = readInfo(error)
   const [, attempt, attempts] = /(\d+)\/(\d+)/.exec(message) ?? []
-  const reason = status || REASONS[name] === 'busy' ? 'busy' : 'connection'
+  const isBusy = status || [REASONS[name], reasonOfText(String(error?.additionalDetails))].includes('busy')
+  const reason = isBusy ? 'busy' : 'connection'
   return { reason, ...(attempt && { attempt: Number(attempt), attempts: Number(attempts) }) }
 }

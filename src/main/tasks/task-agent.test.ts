@@ -86,17 +86,22 @@ test('a line about something under way goes when that is over', async () => {
   expect(chat.received('agent.onNoticeEnd')).toEqual(['답변이 끝나면 바꿀게요.', 'Codex(으)로 전환하는 중…'])
 })
 
-test('an agent that is lost is replaced, and the next prompt tells the new one what was said', async () => {
+test.each([
+  ['that is lost', '세션이 끊겨 새 세션을 준비했어요.', undefined],
+  [
+    'whose conversation is too large for its service',
+    '글이나 그림이 너무 많아 대화를 요약해 새 세션을 준비했어요. 긴 글은 파일로 첨부해 주세요.',
+    new Error('Request too large (max 32MB).'),
+  ],
+])('an agent %s is replaced, and the next prompt tells the new one what was said', async (_, text, failure) => {
   const { ask, until, session, agents, state } = await open()
   await until('ready')
   await ask('agent.saveConversation', { id: state().conversationId, items: said })
   const lost = ask('agent.send', '계속해 줘')
   await prompted(session)
-  session().crash()
-  expect(await lost).toEqual({
-    error: '세션이 끊겨 새 세션을 준비했어요. 방금 요청을 다시 보내 주세요.',
-    closed: false,
-  })
+  if (failure) session().finishTurn(failure)
+  else session().crash()
+  expect(await lost).toEqual({ error: `${text} 방금 요청을 다시 보내 주세요.`, closed: false })
   expect(agents.sessions.map(({ disposed }) => disposed)).toEqual([true, false])
   ask('agent.send', '계속해 줘')
   await prompted(session)

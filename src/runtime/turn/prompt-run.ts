@@ -69,15 +69,15 @@ export function createPromptRun(
   const recordKeyStatus: AccountsFeature['recordKeyStatus'] = (session, status) =>
     void runStep('accounts', () => task.features().accounts.recordKeyStatus(session, status))
 
-  /** The agent has exited during a turn: starts another session, which gets a summary of the conversation. */
-  async function replaceLost(text: string): Promise<PromptRunResult> {
+  /** Starts another session, which gets a summary of the conversation. */
+  async function replaceLost(text: string, replaced: string): Promise<PromptRunResult> {
     conversation.handOver()
     void sessions.startSession()
     await sessions.settled()
     const { status, error } = state.get().agent
     if (UNUSABLE_STATUSES.includes(status)) return { error: error || text, closed: false }
     if (sessions.current) {
-      return { error: '세션이 끊겨 새 세션을 준비했어요. 방금 요청을 다시 보내 주세요.', closed: false }
+      return { error: replaced, closed: false }
     }
     state.set({ agent: { status: 'closed', mcpConnected: false, error: text } })
     return { error: text, closed: true }
@@ -178,7 +178,7 @@ export function createPromptRun(
       const resetAt = isRateLimitError(error) ? reportedReset(error) : null
       const failure = describeTurnFailure(error, state.get().vendor, session.opts, resetAt)
       if (failure.kind === 'lost') {
-        if (isCurrent()) return await replaceLost(failure.text)
+        if (isCurrent()) return await replaceLost(failure.text, `${failure.replaced} 방금 요청을 다시 보내 주세요.`)
         return { error: '세션을 새로 열면서 방금 질문은 멈췄어요. 다시 보내 주세요.' }
       }
       if (failure.keyStatus) recordKeyStatus(session, failure.keyStatus)

@@ -33,6 +33,14 @@ it.each([
   ],
   [codex('', 'other'), 'Codex 턴이 실패했어요.'],
   [
+    codex('stream disconnected before completion: The model has produced invalid content.', 'other'),
+    'Codex가 답하지 못했어요. 다시 시도해 주세요. The model has produced invalid content.',
+  ],
+  [
+    codex('stream disconnected before completion: stream closed before response.completed', 'other'),
+    'Codex 서버와 연결이 끊겼어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
+  ],
+  [
     opencode('This requires more credits, visit https://openrouter.ai/settings/credits?key=secret'),
     `OpenCode ${PAY} This requires more credits, visit https://openrouter.ai/settings/credits`,
   ],
@@ -50,9 +58,24 @@ it.each([
     `Claude ${REJECTED} Your organization does not allow this model`,
   ],
   [claude('billing_error', 'Credit balance is too low'), 'Claude 계정 상태를 확인해 주세요. Credit balance is too low'],
-  [claude('invalid_request', 'Image was too large.'), 'Claude 응답 오류: Image was too large.'],
+  [claude('invalid_request', 'Image was unreadable.'), 'Claude 응답 오류: Image was unreadable.'],
 ])('tells what the service says: %j', ([vendor, error], text) => {
   expect(describeTurnFailure(error, vendor, {})).toEqual({ kind: 'reported', text })
+})
+
+it.each([
+  codexStatus(413, 'Request Entity Too Large'),
+  codex("Invalid 'input.8.content.1': image exceeds 5 MB maximum: 5254232 bytes > 5242880 bytes", 'badRequest'),
+  codex('Input exceeds the maximum length of 1048576 characters.', 'other'),
+  claude('invalid_request', 'Prompt is too long'),
+  claude('invalid_request', 'messages.3: At least one of the image dimensions exceed max allowed size: 8000 pixels'),
+  opencode('Conversation history too large to compact - exceeds model context limit'),
+  opencode('Too many images in request. Maximum is 50.'),
+  opencode('At most 8 image(s) may be provided in one request.'),
+  ['quorlix', opencode('Session too large to compact')[1]] as const,
+])('opens a new session when a request is refused for its size: %j', (vendor, error) => {
+  const text = '대화가 너무 길어서 답하지 못했어요. 새 대화를 열어 이어서 해 주세요.'
+  expect(describeTurnFailure(error, vendor, {})).toMatchObject({ kind: 'lost', text })
 })
 
 it('asks for a login only where that is missing, and never shows the key', () => {

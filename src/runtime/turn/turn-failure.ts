@@ -10,9 +10,11 @@ import { VENDORS, type VendorId } from '../../shared/sessions.js'
 export type TurnFailure =
   /** `status`: the agent's new status. `keyStatus`: what is wrong with an OpenCode key. */
   | { kind: 'reported'; text: string; status?: 'login_required' | 'failed'; keyStatus?: AccountStatus }
-  /** The agent's process has exited. */
-  | { kind: 'lost'; text: string }
+  /** Only a new session can go on. `replaced`: what the user reads when there is one. */
+  | { kind: 'lost'; text: string; replaced: string }
 
+const EXITED = '세션이 끊겨 새 세션을 준비했어요.'
+const TOO_LARGE = '글이나 그림이 너무 많아 대화를 요약해 새 세션을 준비했어요. 긴 글은 파일로 첨부해 주세요.'
 const KEY_OR_CREDIT = /api key|billing_error/i
 
 function loginText(vendor: VendorId, hasAccount: boolean) {
@@ -38,9 +40,11 @@ export function describeTurnFailure(
   const hasReason = error instanceof Error && 'reason' in error
   const cause = isKeyRefused && !hasReason && /api key/i.test(message) ? failureOf('key', message) : error
   const text = keysIn(env).reduce((words, key) => words.replaceAll(key, '***'), describeFailure(cause, label, resetAt))
+  const reason = reasonOf(error)
+  // The agent would send the same again with each further message, also when it was this request that was too large.
+  if (reason === 'context') return { kind: 'lost', text, replaced: TOO_LARGE }
   if (vendor === 'quorlix') return { kind: 'reported', text: describeQuorlixError(message) }
   const hasAccount = Boolean(opencodeAccountId)
-  const reason = reasonOf(error)
   // Neither an empty balance nor a forbidden request is a problem with the key.
   const mayBeKey = vendor === 'opencode' && reason !== 'spending' && reason !== 'rejected'
   const known = mayBeKey ? classifyOpencodeError(message, { hasAccount }) : null
@@ -48,5 +52,5 @@ export function describeTurnFailure(
   if (isKeyRefused) return { kind: 'reported', text, status: 'failed' }
   if (reason === 'login') return { kind: 'reported', text: loginText(vendor, hasAccount), status: 'login_required' }
   const { closed, message: lost } = describeSessionError(message)
-  return closed ? { kind: 'lost', text: lost } : { kind: 'reported', text }
+  return closed ? { kind: 'lost', text: lost, replaced: EXITED } : { kind: 'reported', text }
 }
