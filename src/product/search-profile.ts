@@ -4,7 +4,7 @@ import type { VendorId } from '../shared/sessions.js'
 const SEARCH_PROFILE_VENDORS: readonly VendorId[] = ['quorlix', 'opencode']
 export const SEARCH_PROFILE = 'vint'
 
-/** The proxy's address for the sessions of one vendor, also when it is that of another one's. */
+/** The proxy's address for the sessions of one vendor. `url` may be the one for another vendor. */
 export function profiledUrl(vendor: VendorId, url: string) {
   const [address = ''] = url.split('?')
   return SEARCH_PROFILE_VENDORS.includes(vendor) ? `${address}?profile=${SEARCH_PROFILE}` : address
