@@ -1,7 +1,7 @@
 import { EventEmitter, once } from 'node:events'
 import { createServer } from 'node:http'
 import { json } from 'node:stream/consumers'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { closeAtOnce, listenOnLoopback } from '../../base/loopback.js'
 import { createProxy } from './create-proxy.js'
 import { readProxySettings } from './settings.js'
@@ -40,6 +40,25 @@ test('a connecting agent gets the tools that were requested for it, and later ne
   expect(requests.sort()).toEqual(['initialize', 'tools/list'])
   await ask('tools/list')
   expect(requests).toHaveLength(3)
+})
+
+test('the time in which the agent connects to a slow shop is not taken from the time for the tools', async () => {
+  const limits: { ms: number; limit: AbortController }[] = []
+  const timeout = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+    const limit = new AbortController()
+    limits.push({ ms, limit })
+    return limit.signal
+  })
+  onTestFinished(() => timeout.mockRestore())
+  const events = new EventEmitter()
+  const listed = once(events, 'listed').then(() => true)
+  const ask = await startProxy((method) => method === 'initialize' || listed)
+  await ask('initialize')
+  const tools = ask('tools/list')
+  // Ten seconds have passed since the agent began to connect.
+  for (const { ms, limit } of limits) if (ms <= 10_000) limit.abort()
+  events.emit('listed')
+  expect(await tools).toHaveProperty('result.tools')
 })
 
 test('an agent gets the tools although its first requests were lost', async () => {
