@@ -63,7 +63,7 @@ interface Judged {
   executed: string | undefined
 }
 
-const isTodoWriteCall = (title: string, input: unknown) =>
+export const isTodoWriteCall = (title: string, input: unknown) =>
   title === 'Update TODOs' || Array.isArray(fieldsOf(input).todos)
 
 const judge = (title: string, kind: string | null, input: unknown): Judged => ({

@@ -53,6 +53,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     onAsk(ask) {
       activity.ask(ask.askId)
       answerTracker.cut()
+      turnWatch.trackAsk(ask.askId, ask.request)
       sendToChat('agent.onAsk', ask)
     },
     onCancel(ask) {
@@ -108,6 +109,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     outside,
     onUpdate,
     ask: askBroker.ask,
+    onPermission: turnWatch.trackPermission,
     onShopReconnect: () => restartScheduler.request(),
   })
   cleanUp.push(sessions.dispose)

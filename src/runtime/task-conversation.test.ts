@@ -55,7 +55,7 @@ test('what could not be saved is saved again, at the latest when the task closes
 })
 
 test.each([
-  ['create_crm_coupon', '앱이 꺼져서 여기서 끊겼어요. 처리됐을 수 있으니 결과를 먼저 확인해 주세요.'],
+  ['create_crm_coupon', '앱이 꺼져서 여기서 끊겼어요. 하던 일은 처리됐을 수 있으니 결과를 먼저 확인해 주세요.'],
   ['get_sales_report', '앱이 꺼져서 여기서 끊겼어요.'],
 ])('a turn that was cut off during %s says so, also to the agent, once', (toolName, text) => {
   const call = { id: 'c', title: `렌필드 · ${toolName}`, toolName, toolKind: 'other', status: 'in_progress' }

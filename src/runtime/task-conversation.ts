@@ -198,6 +198,10 @@ export function createTaskConversation(
       takenFor = present().part
       return taken
     },
+    /** Puts a line about this turn before the next prompt. Another member may have signed in since. */
+    remind(line: string) {
+      if (takenFor === present().part) reminder = line
+    },
     /** For a prompt that failed before any output. Another member may have signed in since. */
     giveBack(taken: string) {
       if (takenFor === present().part && !summaryOf(ownItems())) summaryOf = () => taken

@@ -17,7 +17,7 @@ import type {
 } from '../shared/sessions.js'
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionExit, SessionInit } from './agent-session-options.js'
 import { createAnswerText } from './answer-text.js'
-import { type Delay, describeDelay } from './failure-words.js'
+import { type Delay, describeDelay, stopReasonOf } from './failure-words.js'
 import { FigmaLoginRefusal } from './figma-mcp.js'
 import { createMaskedLog, type MaskedLog, scrubSecrets } from './mask-secrets.js'
 import { PERMISSION_OPTIONS } from './permissions.js'
@@ -220,8 +220,10 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
     // Cleared before the promise settles, so that no event of this turn reaches the next one.
     this.turn = null
     this.lastError = null
-    if (error) turn.reject(error)
-    else turn.resolve(result ?? { stopReason: 'end_turn' })
+    // Claude and Codex report an answer that was cut off as a failure.
+    const cutOffBy = error && this.turnHasOutput ? stopReasonOf(error) : null
+    if (error && !cutOffBy) turn.reject(error)
+    else turn.resolve(result ?? { stopReason: cutOffBy ?? 'end_turn' })
   }
 
   emitUpdate(update: AgentUpdate) {

@@ -78,6 +78,12 @@ export const failureWith = (reason: FailureReason, sentence: string, words = '')
 export const reasonOf = (error: unknown): FailureReason =>
   (error as { reason?: FailureReason } | null)?.reason ?? reasonOfText(messageOf(error))
 
+/** How an answer has ended that its service has cut off; null for any other failure. */
+export function stopReasonOf(error: unknown): 'max_tokens' | 'refusal' | null {
+  if (/max_output_tokens/i.test(messageOf(error))) return 'max_tokens'
+  return reasonOf(error) === 'policy' ? 'refusal' : null
+}
+
 const LONGEST_WORDS = 400
 
 /** Returns what the agent or its service says, without the codes, addresses and JSON around it. */

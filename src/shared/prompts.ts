@@ -17,5 +17,9 @@ export interface ChatSendOptions {
   taskCardEvent?: TaskCardEvent | null
 }
 
-/** `closed` is set when the session ended during the turn: false means that the request can be sent again. */
-export type PromptRunResult = { stopReason: string; error?: undefined } | { error: string; closed?: boolean }
+/**
+ * `closed` is set when the session ended during the turn: false means that the request can be sent again. `notice`: what
+ * the user should know about a turn that she has stopped.
+ */
+export type PromptRunResult =
+  { stopReason: string; notice?: string; error?: undefined } | { error: string; closed?: boolean }

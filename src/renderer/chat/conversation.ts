@@ -170,6 +170,7 @@ export function createConversation(notice: (text: string, warn?: boolean) => voi
     markDirty(item)
     askListeners.emit()
   })
+  agent.onTurnNote((text) => markDirty(transcript.addNote(text)))
   agent.onTurnRecorded(({ conversationId, turnId }) => {
     if (conversationId === transcript.conversationId) markDirty(transcript.markTurn(turnId))
   })

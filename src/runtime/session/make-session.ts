@@ -1,7 +1,7 @@
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
 import { autoApprovePermission } from '../../sessions/permissions.js'
-import type { AskRequest, AskResponse, SessionUpdate, VendorId } from '../../shared/sessions.js'
+import type { AskRequest, AskResponse, PendingToolCall, SessionUpdate, VendorId } from '../../shared/sessions.js'
 import type { OutsideReading } from '../outside/outside-reading.js'
 import { makeDevPermissionPolicy } from '../project/dev-mode.js'
 import type { TaskProject } from '../project/task-project.js'
@@ -21,6 +21,8 @@ export interface SessionParts {
   /** Called with every update of the current session. */
   onUpdate(record: SessionUpdate, session: AgentSessionBase): void
   ask(request: AskRequest, signal: AbortSignal): Promise<AskResponse | null>
+  /** Called with each call that needs a permission, and again when it has one. */
+  onPermission(call: PendingToolCall, isAllowed: boolean): void
 }
 
 interface SessionStart extends Pick<AgentSessionOptions, 'resume'> {
@@ -38,7 +40,7 @@ interface SessionStart extends Pick<AgentSessionOptions, 'resume'> {
 export function createSessionMaker(
   services: Pick<Services, 'userDataDir' | 'createSession' | 'lastRateLimit'>,
   { notice, features }: TaskContext,
-  { options, project, shop, outside, onUpdate, ask }: SessionParts,
+  { options, project, shop, outside, onUpdate, ask, onPermission }: SessionParts,
 ) {
   const onMetrics = createMetricsLog(services.userDataDir)
 
@@ -73,11 +75,14 @@ export function createSessionMaker(
       memoryFolder: devProject ? undefined : shop.memoryFolder(),
       isForShop: !devProject,
       async decidePermission(request) {
+        onPermission(request.toolCall, false)
         // The end of the turn also closes a card whose text is still being put together.
         const card = new AbortController()
         session.asks.add(card)
         const isAllowed = await outside.allows(request.toolCall, card.signal).finally(() => session.asks.delete(card))
-        return isAllowed ? decide(request) : null
+        const answer = isAllowed ? await decide(request) : null
+        if (answer) onPermission(request.toolCall, true)
+        return answer
       },
       async requestElicitation(request, context) {
         // Few servers send forms, and the schema validator takes long to load.

@@ -1,15 +1,55 @@
+import { isTodoWriteCall } from '../../review/ledger-turn.js'
 import { isReadOnlyTool } from '../../review/review-policy.js'
 import { createTranscript } from '../../shared/transcript/transcript-model.js'
 import { isOpenCall } from '../../shared/transcript/turn-activity.js'
-import type { TranscriptItem } from '../../shared/transcript.js'
+import type { TranscriptItem, TranscriptToolCall } from '../../shared/transcript.js'
 
-const CUT_OFF = '앱이 꺼져서 여기서 끊겼어요.'
-const MAY_BE_DONE = '처리됐을 수 있으니 결과를 먼저 확인해 주세요.'
+/** How a turn can end without a whole answer: what has happened, and what helps. */
+const ENDS = {
+  exit: ['앱이 꺼져서 여기서 끊겼어요.', ''],
+  cancelled: ['요청이 중지됐어요.', '다시 보내 주세요.'],
+  error: ['답하다가 여기서 끊겼어요.', '이어서 해 달라고 해 주세요.'],
+  max_tokens: ['답이 너무 길어서 여기서 잘렸어요.', '이어서 써 달라고 해 주세요.'],
+  refusal: ['안전 정책에 걸려 여기서 잘렸어요.', '요청을 바꿔서 다시 보내 주세요.'],
+  silent: ['마지막 작업 뒤로 답이 오지 않았어요.', '어떻게 됐는지 물어봐 주세요.'],
+} as const
+const MAY_BE_DONE = '하던 일은 처리됐을 수 있으니 결과를 먼저 확인해 주세요.'
+
+export type TurnEnd = keyof typeof ENDS
+
+/** Who stops a turn has still seen a call running that ended a moment ago. */
+const MOMENT_MS = 3_000
+const hasJustEnded = ({ status, endedAt }: TranscriptToolCall) =>
+  status === 'completed' && endedAt !== null && Date.now() - endedAt < MOMENT_MS
+
+const mayChange = ({ toolName, title, toolKind }: TranscriptToolCall) =>
+  toolKind !== 'fetch' && !isReadOnlyTool(toolName || title, toolKind)
 
 /**
- * Adds a line below a stored turn that the end of the app has cut off. A call without its result may have been carried out
- * all the same: `reminder` says so to the agent, before the next request.
+ * Returns the line for the user about a turn that was cut off. A call without its result may have been carried out all the
+ * same: `reminder` says so to the agent, before the next request.
  */
+export function describeEnd(turn: readonly TranscriptItem[], end: TurnEnd): { text: string; reminder: string } {
+  const calls = turn.flatMap((item) => (item.kind === 'tools' ? item.calls.filter(mayChange) : []))
+  const open = calls.filter(isOpenCall)
+  const mayBeDone = open.length > 0 || (end === 'cancelled' && calls.some(hasJustEnded))
+  const [what, help] = ENDS[end]
+  const text = [what, mayBeDone ? MAY_BE_DONE : help].filter(Boolean).join(' ')
+  const titles = open.map(({ title }) => title).join(', ')
+  const unknown = titles && ` 결과를 받지 못한 도구: ${titles}`
+  return { text, reminder: unknown || end === 'exit' ? `[지난 요청: ${text}${unknown}]` : '' }
+}
+
+/** Returns how a turn has ended without a whole answer; null when it has one. */
+export function cutOffBy(stopReason: string, turn: readonly TranscriptItem[]): TurnEnd | null {
+  if (Object.hasOwn(ENDS, stopReason)) return stopReason as TurnEnd
+  const unanswered = turn.slice(turn.findLastIndex(({ kind }) => kind === 'agent' || kind === 'ask') + 1)
+  const calls = unanswered.flatMap((item) => (item.kind === 'tools' ? item.calls : []))
+  // A to-do list may follow the answer.
+  return calls.some(({ title, rawInput }) => !isTodoWriteCall(title, rawInput)) ? 'silent' : null
+}
+
+/** Adds a line below a stored turn that the end of the app has cut off. */
 export function closeCutOffTurn(stored: readonly TranscriptItem[]): {
   items: readonly TranscriptItem[]
   reminder: string
@@ -18,13 +58,7 @@ export function closeCutOffTurn(stored: readonly TranscriptItem[]): {
   const transcript = createTranscript(stored)
   const request = transcript.closeTurn()
   const turn = transcript.items.slice(request ? transcript.items.indexOf(request) : 0)
-  const open = turn
-    .flatMap((item) => (item.kind === 'tools' ? item.calls.filter(isOpenCall) : []))
-    .filter(({ toolName, title, toolKind }) => !isReadOnlyTool(toolName || title, toolKind))
-  const note = transcript.addNote(open.length > 0 ? `${CUT_OFF} ${MAY_BE_DONE}` : CUT_OFF)
-  const calls = open.map(({ title }) => title).join(', ')
-  return {
-    items: transcript.items,
-    reminder: `[지난 요청: ${note.text}${calls && ` 결과를 받지 못한 도구: ${calls}`}]`,
-  }
+  const { text, reminder } = describeEnd(turn, 'exit')
+  transcript.addNote(text)
+  return { items: transcript.items, reminder }
 }

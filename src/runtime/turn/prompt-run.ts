@@ -15,6 +15,7 @@ import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
 import type { TaskConversation } from '../task-conversation.js'
 import { createPromptBuilder, type PromptDependencies, type PromptRequest } from './build-prompt.js'
+import { cutOffBy, describeEnd, type TurnEnd } from './cut-off-turn.js'
 import { createLoopCorrection } from './loop-correction.js'
 import { describeTurnFailure } from './turn-failure.js'
 import type { TurnWatch } from './turn-progress.js'
@@ -81,6 +82,15 @@ export function createPromptRun(
     }
     state.set({ agent: { status: 'closed', mcpConnected: false, error: text } })
     return { error: text, closed: true }
+  }
+
+  /** Tells the user, and the agent with its next request, about a turn that has ended without a whole answer. */
+  function closeTurn(end: TurnEnd) {
+    const cutOff = describeEnd(turnWatch.items(), end)
+    conversation.remind(cutOff.reminder)
+    // The user knows that she has stopped it.
+    if (end !== 'cancelled') task.sendToChat('agent.onTurnNote', cutOff.text)
+    return cutOff
   }
 
   /** Replaces an answer that is hard to read by a plainer one. The next request doesn't wait for that. */
@@ -165,21 +175,29 @@ export function createPromptRun(
       }
       // The loop guard's stop is a failure. As a plain cancellation the page would show it as the user's own, the task
       // list as a success.
-      if (loopReason && stopReason === 'cancelled') return { error: loopReason }
+      const isLoop = loopReason && stopReason === 'cancelled'
+      const end = isLoop ? 'error' : cutOffBy(stopReason, turnWatch.items())
+      // A correction may need no answer.
+      const notice = end && !(end === 'silent' && turnWatch.steered) ? closeTurn(end).text : undefined
+      if (isLoop) return { error: loopReason }
       outcome = { failed: false, stopReason }
       if (stopReason !== 'cancelled') recordKeyStatus(session, null)
-      improveAnswer(session, text)
-      return { stopReason }
+      if (!end) improveAnswer(session, text)
+      return { stopReason, ...(notice && { notice }) }
     } catch (error) {
       turnSteps.fail(error)
       const words = session.privateDiagnostics ? '요청 오류' : maskSecrets(messageOf(error))
       console.warn(`[${session.opts.vendor}] 답하지 못했어요:`, words)
+      const hasBegun = turnWatch.items().some(({ kind }) => kind === 'agent' || kind === 'tools')
+      if (hasBegun) closeTurn('error')
       if (!session.turnHasOutput) conversation.giveBack(resumeContext)
       const resetAt = isRateLimitError(error) ? reportedReset(error) : null
       const failure = describeTurnFailure(error, state.get().vendor, session.opts, resetAt)
       if (failure.kind === 'lost') {
-        if (isCurrent()) return await replaceLost(failure.text, `${failure.replaced} 방금 요청을 다시 보내 주세요.`)
-        return { error: '세션을 새로 열면서 방금 질문은 멈췄어요. 다시 보내 주세요.' }
+        // Else the line below the turn says how to go on.
+        const again = (words: string) => (hasBegun ? '' : ` ${words}다시 보내 주세요.`)
+        if (isCurrent()) return await replaceLost(failure.text, failure.replaced + again('방금 요청을 '))
+        return { error: `세션을 새로 열면서 방금 질문은 멈췄어요.${again('')}` }
       }
       if (failure.keyStatus) recordKeyStatus(session, failure.keyStatus)
       if (session.disposed) sessions.lose(session, failure.text)

@@ -1,7 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { createLoopGuard } from '../../sessions/loop-guard.js'
 import { fieldsOf } from '../../shared/read-value.js'
-import type { SessionUpdate } from '../../shared/sessions.js'
+import type { AskRequest, PendingToolCall, SessionUpdate } from '../../shared/sessions.js'
+import { createTranscript } from '../../shared/transcript/transcript-model.js'
+import { isOpenCall } from '../../shared/transcript/turn-activity.js'
+import type { TranscriptToolCall } from '../../shared/transcript.js'
 
 type LoopGuard = ReturnType<typeof createLoopGuard>
 
@@ -11,16 +14,18 @@ const POLL_MS = 25
 const LONGEST_WAIT_MS = 10 * 60_000
 const LONGEST_CALL_MS = 5_000
 
-const hasEnded = (status: unknown) => status === 'completed' || status === 'failed'
-
 /** Tracks the agent's updates during a turn: some agents report the end of a steered turn while they still answer. */
 export function createTurnWatch({ isOver }: { isOver(): boolean }) {
   let activeLoopGuard: LoopGuard | null = null
   let steered = false
   let lastUpdateAt = 0
-  /** The status of each open call: those that don't run yet are still being written. */
-  const open = new Map<string, unknown>()
+  /** The turn as the page shows it. */
+  let turn = createTranscript()
+  /** A call that has no permission, or not yet, doesn't run. */
+  const notAllowed = new Set<PendingToolCall>()
   let callsEnd: Promise<void> | null = null
+
+  const calls = () => turn.items.flatMap((item) => (item.kind === 'tools' ? item.calls : []))
 
   async function until(isMet: () => boolean, limitMs: number) {
     const latest = performance.now() + limitMs
@@ -31,20 +36,32 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
     begin(turnGuard: LoopGuard) {
       activeLoopGuard = turnGuard
       steered = false
-      open.clear()
+      turn = createTranscript()
+      notAllowed.clear()
     },
     end() {
       activeLoopGuard = null
     },
 
-    trackUpdate({ update }: SessionUpdate) {
+    trackUpdate({ update }: SessionUpdate, { isStopped }: { isStopped: boolean }) {
       lastUpdateAt = performance.now()
-      if (!('toolCallId' in update) || !update.toolCallId) return
-      activeLoopGuard?.observe(update)
-      if (hasEnded(update.status)) open.delete(update.toolCallId)
-      // No text that stops the turn waits for a subagent, which would go on making changes.
-      else if (fieldsOf(update.rawInput).subagent_type) open.set(update.toolCallId, 'delegated')
-      else if (update.status) open.set(update.toolCallId, update.status)
+      // A stopped agent reports as failed what it no longer waits for. It may have been done.
+      if (!isStopped || !('status' in update) || update.status !== 'failed') turn.apply(update)
+      if ('toolCallId' in update && update.toolCallId) activeLoopGuard?.observe(update)
+    },
+    trackAsk: (askId: string, request: AskRequest) => void turn.addAsk(askId, request),
+    trackPermission(call: PendingToolCall, isAllowed: boolean) {
+      if (isAllowed) notAllowed.delete(call)
+      else notAllowed.add(call)
+    },
+    /** What the turn has done so far. */
+    items() {
+      for (const { toolCallId } of notAllowed) {
+        // Codex doesn't always name the call for which it asks.
+        const call = calls().findLast(({ id }) => !toolCallId || id === toolCallId)
+        if (call) call.status = 'failed'
+      }
+      return turn.items
     },
 
     /** The user has steered the turn: the agent's answer to that belongs to the turn. */
@@ -57,17 +74,20 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
     },
     /** The agent has opened a turn by itself, for a steering text. */
     restart() {
-      open.clear()
+      turn = createTranscript()
       lastUpdateAt = performance.now()
     },
 
     /** Resolves when there was no update for a while and no tool is running, or when the turn is over. */
     waitForTurnQuiet: () =>
-      until(() => open.size === 0 && performance.now() - lastUpdateAt >= QUIET_MS, LONGEST_WAIT_MS),
+      until(() => !calls().some(isOpenCall) && performance.now() - lastUpdateAt >= QUIET_MS, LONGEST_WAIT_MS),
 
     /** Resolves when no call runs, or after some seconds: once for all who wait, so that none overtakes another. */
     waitForCalls() {
-      callsEnd ??= until(() => ![...open.values()].includes('in_progress'), LONGEST_CALL_MS).finally(() => {
+      // Others are still being written. A subagent would go on making changes.
+      const isAwaited = ({ status, rawInput }: TranscriptToolCall) =>
+        status === 'in_progress' && !fieldsOf(rawInput).subagent_type
+      callsEnd ??= until(() => !calls().some(isAwaited), LONGEST_CALL_MS).finally(() => {
         callsEnd = null
       })
       return callsEnd

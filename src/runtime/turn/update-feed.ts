@@ -35,7 +35,7 @@ export function createUpdateFeed(
     if (!shopCalls.delete(toolCallId)) onOtherToolEnd()
   }
 
-  return (record: SessionUpdate, { opts: { vendor } }: AgentSessionBase) => {
+  return (record: SessionUpdate, { opts: { vendor }, userCancelled }: AgentSessionBase) => {
     const { review, diagnostics, browser } = features()
     void runStep('review', () => review.observe(record))
     if (record.update.sessionUpdate === 'subagent_activity') {
@@ -44,7 +44,7 @@ export function createUpdateFeed(
     }
     readTool(record)
     answerTracker.observe(record)
-    turnWatch.trackUpdate(record)
+    turnWatch.trackUpdate(record, { isStopped: userCancelled })
     followCalls(record)
     void runStep('diagnostics', () => diagnostics.observe(record))
     sendToChat('agent.onUpdate', record)

@@ -55,6 +55,8 @@ export const agentChat = {
   onAsk: event<{ askId: string; request: AskRequest }>(),
   onAskCancel: event<{ askId: string }>(),
   onReview: event<ReviewEvent>(),
+  /** A line for the end of the running turn. */
+  onTurnNote: event<string>(),
   onTurnRecorded: event<{ conversationId: string; turnId: string }>(),
   onPrefill: event<string>(),
   onReady: event<ReadyMessage>(),

@@ -71,11 +71,12 @@ export function createSendQueue(
     try {
       const fromCard = card && { taskCardEvent: cardEvent('sent', card) }
       const answer = await agent.send(text, payload, { screen, browser, ...fromCard })
-      wasStopped = answer.error === undefined && answer.stopReason === 'cancelled'
-      // After a correction, the next turn shows why this one has stopped.
-      if (wasStopped && !queue[0]?.wasSteer) notice('요청이 중지됐어요. 다시 보내 주세요.')
-      // An agent that is gone for good has a card of its own.
-      else if (answer.error !== undefined && !answer.closed) notice(answer.error, true)
+      if (answer.error === undefined) {
+        wasStopped = answer.stopReason === 'cancelled'
+        // After a correction, the next turn shows why this one has stopped.
+        if (wasStopped && !queue[0]?.wasSteer) notice(answer.notice ?? '요청이 중지됐어요. 다시 보내 주세요.')
+        // An agent that is gone for good has a card of its own.
+      } else if (!answer.closed) notice(answer.error, true)
     } catch (error) {
       notice(messageOf(error) || '요청을 보내지 못했어요.', true)
     }

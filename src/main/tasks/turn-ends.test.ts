@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest'
+import type { ScriptedSession } from '../../../test/support/scripted-agent.js'
+import { prepareTasks, prompted, promptOf } from '../../../test/support/scripted-task.js'
+
+const { open, store } = prepareTasks()
+
+let calls = 0
+type Status = 'in_progress' | 'completed' | 'failed'
+/** The agent calls a tool, and reports how far it has come. */
+function call(session: ScriptedSession, title: string, statuses: Status[] = ['completed'], rawInput: object = {}) {
+  const toolCallId = `call-${++calls}`
+  const tool = { toolCallId, title, kind: 'other', rawInput, locations: [] }
+  session.update({ sessionUpdate: 'tool_call', status: 'in_progress', ...tool })
+  for (const status of statuses) session.update({ sessionUpdate: 'tool_call_update', toolCallId, status })
+  return tool
+}
+
+type Play = (session: ScriptedSession) => unknown
+const half: Play = (session) => session.say('이번 주 매출은')
+
+test.each<[string, Play, string | Error, string | null]>([
+  ['a whole answer', half, 'end_turn', null],
+  [
+    'a tool without a word after it',
+    (it) => [half(it), call(it, 'mcp__wrenfield__get_sales')],
+    'end_turn',
+    '답이 오지',
+  ],
+  ['a to-do list after the answer', (it) => [half(it), call(it, 'Update TODOs')], 'end_turn', null],
+  ['a question', (it) => [call(it, 'Read'), it.askUser({ kind: 'question', questions: [] })], 'end_turn', null],
+  ['the length limit', half, 'max_tokens', '답이 너무 길어서'],
+  ['a content filter', half, 'refusal', '안전 정책에'],
+  ['an error in the middle', half, new Error('boom'), '답하다가 여기서 끊겼어요. 이어서'],
+  [
+    'an error during a change',
+    (it) => call(it, 'mcp__wrenfield__create_coupon', []),
+    new Error('boom'),
+    '답하다가 여기서 끊겼어요. 하던 일은 처리됐을 수',
+  ],
+  ['an error before the answer', () => {}, new Error('boom'), null],
+])('a turn that ends with %s has the line for it below', async (_, play, end, line) => {
+  const { ask, until, session, chat } = await open()
+  await until('ready')
+  const answer = ask('agent.send', '매출 알려줘')
+  await prompted(session)
+  play(session())
+  await Promise.resolve()
+  if (typeof end === 'string') session().finishTurn(null, { stopReason: end })
+  else session().finishTurn(end)
+  await answer
+  expect(chat.received('agent.onTurnNote')).toEqual(line ? [expect.stringContaining(line)] : [])
+})
+
+test('a turn into which a correction went needs no answer', async () => {
+  const { ask, until, session, chat } = await open()
+  await until('ready')
+  const answer = ask('agent.send', '매출 알려줘')
+  await prompted(session)
+  call(session(), 'mcp__wrenfield__get_sales')
+  await ask('agent.steer', '아니, 됐어')
+  session().finishTurn()
+  await answer
+  expect(chat.received('agent.onTurnNote')).toEqual([])
+})
+
+const MAY_BE_DONE = '요청이 중지됐어요. 하던 일은 처리됐을 수 있으니 결과를 먼저 확인해 주세요.'
+const SEND_AGAIN = '요청이 중지됐어요. 다시 보내 주세요.'
+const execute = 'mcp__wrenfield__wrenfield_execute_tool'
+
+test.each<[string, Play, string, string | null]>([
+  ['a change', (it) => call(it, 'mcp__wrenfield__create_coupon', []), MAY_BE_DONE, 'create_coupon'],
+  ['a change that has just ended', (it) => call(it, 'mcp__wrenfield__create_coupon'), MAY_BE_DONE, null],
+  ['a change that failed', (it) => call(it, 'mcp__wrenfield__create_coupon', ['failed']), SEND_AGAIN, null],
+  ['a look', (it) => call(it, 'mcp__wrenfield__get_sales', []), SEND_AGAIN, null],
+  ['a look through the search', (it) => call(it, execute, [], { name: 'get_sales' }), SEND_AGAIN, null],
+  ['a change through the search', (it) => call(it, execute, [], { name: 'sync_coupons' }), MAY_BE_DONE, 'sync_coupons'],
+  [
+    'a change that waits for her',
+    (it) => it.requestPermission({ status: 'pending', ...call(it, 'mcp__wrenfield__create_coupon', []) }),
+    SEND_AGAIN,
+    null,
+  ],
+  ['an answer', half, SEND_AGAIN, null],
+])('who stops %s reads whether it may be done, and so does the agent', async (_, play, notice, tool) => {
+  // After a stranger's text, changes wait for the user.
+  const { ask, until, session } = await open({ stored: store({ readOutside: true }), resumes: true })
+  await until('ready')
+  const answer = ask('agent.send', '쿠폰 만들어 줘')
+  await prompted(session)
+  void play(session())
+  // A stopped agent reports as failed what it no longer waits for.
+  const { cancel } = session()
+  session().cancel = async function (this: ScriptedSession) {
+    this.markCancelled()
+    this.update({ sessionUpdate: 'tool_call_update', toolCallId: `call-${calls}`, status: 'failed' })
+    await cancel.call(this)
+  }
+  await ask('agent.cancel')
+  expect(await answer).toEqual({ stopReason: 'cancelled', notice })
+  void ask('agent.send', '다음은?')
+  await prompted(session)
+  const reminder = `[지난 요청: ${MAY_BE_DONE} 결과를 받지 못한 도구: 렌필드 · ${tool}]\n\n다음은?`
+  expect(promptOf(session())).toBe(tool ? reminder : '다음은?')
+})
