@@ -251,6 +251,21 @@ test('the end is followed only while the reader is there, and a selection stays'
 
 const CHART = '```chart\n{"type":"line","labels":["가","나"],"series":[{"data":[1,2]}]}\n```\n\n'
 const turn = (running: boolean) => ['agent.onState', stateWith({ agent: { status: 'ready' }, turn: { running } })]
+
+test('a turn that was running before the page began says how it was cut off', async () => {
+  const { page, send, stream, called, log } = await openChat([
+    { id: 'i1', kind: 'user', text: '매출은?', running: true },
+  ])
+  const [event, running] = turn(true)
+  await send(event as string, running)
+  await stream('이번 주 매출은')
+  await send('agent.onTurnNote', '여기서 잘렸어요.')
+  await send(event as string, turn(false)[1])
+  expect(await log.locator('.note').innerText()).toBe('여기서 잘렸어요.')
+  expect(await page.locator('#announcement').textContent()).toBe('이번 주 매출은\n여기서 잘렸어요.')
+  const isSaved = async () => JSON.stringify(await called('agent.saveConversation')).includes('"kind":"note"')
+  await expect.poll(isSaved).toBe(true)
+})
 const rewritten = { type: 'text', text: `네. ${PARAGRAPH}${CHART}` }
 
 test.each([

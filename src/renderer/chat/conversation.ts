@@ -18,11 +18,12 @@ import { createVideoCards } from './video/video-card-dom.js'
 /** Longer answers are announced up to here. */
 const LONGEST_SPOKEN = 4_000
 
-/** What a screen reader says of a turn: its answers. */
+/** What a screen reader says of a turn: its answers, and that it was cut off. */
 function spokenText(items: readonly TranscriptItem[]) {
-  const texts = items.flatMap((item) =>
-    item.kind === 'agent' ? speakableText(item.markdown.slice(0, 4 * LONGEST_SPOKEN)) : [],
-  )
+  const texts = items.flatMap((item) => {
+    if (item.kind === 'note') return item.text
+    return item.kind === 'agent' ? speakableText(item.markdown.slice(0, 4 * LONGEST_SPOKEN)) : []
+  })
   const words = texts.join('\n').trim().slice(0, LONGEST_SPOKEN)
   // An answer can consist of a table or of code alone.
   return words || (texts.length > 0 ? '답변이 왔어요. 대화에서 읽어 주세요.' : '')
