@@ -4,11 +4,14 @@ import { createTranscript } from '../../shared/transcript/transcript-model.js'
 import { isOpenCall } from '../../shared/transcript/turn-activity.js'
 import type { TranscriptItem, TranscriptToolCall } from '../../shared/transcript.js'
 
+const BROKE_OFF = ['답하다가 여기서 끊겼어요.', '이어서 해 달라고 해 주세요.'] as const
 /** How a turn can end without a whole answer: what has happened, and what helps. */
 const ENDS = {
   exit: ['앱이 꺼져서 여기서 끊겼어요.', ''],
   cancelled: ['요청이 중지됐어요.', '다시 보내 주세요.'],
-  error: ['답하다가 여기서 끊겼어요.', '이어서 해 달라고 해 주세요.'],
+  error: BROKE_OFF,
+  /** The session has ended, too. The next one doesn't know what was done. */
+  lost: BROKE_OFF,
   max_tokens: ['답이 너무 길어서 여기서 잘렸어요.', '이어서 써 달라고 해 주세요.'],
   refusal: ['안전 정책에 걸려 여기서 잘렸어요.', '요청을 바꿔서 다시 보내 주세요.'],
   silent: ['마지막 작업 뒤로 답이 오지 않았어요.', '어떻게 됐는지 물어봐 주세요.'],
@@ -31,7 +34,7 @@ const mayChange = ({ toolName, title, toolKind }: TranscriptToolCall) =>
  */
 export function describeEnd(turn: readonly TranscriptItem[], end: TurnEnd): { text: string; reminder: string } {
   const calls = turn.flatMap((item) => (item.kind === 'tools' ? item.calls.filter(mayChange) : []))
-  const open = calls.filter(isOpenCall)
+  const open = calls.filter((call) => isOpenCall(call) || (end === 'lost' && call.status === 'completed'))
   const mayBeDone = open.length > 0 || (end === 'cancelled' && calls.some(hasJustEnded))
   const [what, help] = ENDS[end]
   const text = [what, mayBeDone ? MAY_BE_DONE : help].filter(Boolean).join(' ')

@@ -77,9 +77,7 @@ export function createPromptRun(
     await sessions.settled()
     const { status, error } = state.get().agent
     if (UNUSABLE_STATUSES.includes(status)) return { error: error || text, closed: false }
-    if (sessions.current) {
-      return { error: replaced, closed: false }
-    }
+    if (sessions.current) return { error: replaced, closed: false }
     state.set({ agent: { status: 'closed', mcpConnected: false, error: text } })
     return { error: text, closed: true }
   }
@@ -189,10 +187,10 @@ export function createPromptRun(
       const words = session.privateDiagnostics ? '요청 오류' : maskSecrets(messageOf(error))
       console.warn(`[${session.opts.vendor}] 답하지 못했어요:`, words)
       const hasBegun = turnWatch.items().some(({ kind }) => kind === 'agent' || kind === 'tools')
-      if (hasBegun) closeTurn('error')
-      if (!session.turnHasOutput) conversation.giveBack(resumeContext)
       const resetAt = isRateLimitError(error) ? reportedReset(error) : null
       const failure = describeTurnFailure(error, state.get().vendor, session.opts, resetAt)
+      if (hasBegun) closeTurn(failure.kind === 'lost' ? 'lost' : 'error')
+      if (!session.turnHasOutput) conversation.giveBack(resumeContext)
       if (failure.kind === 'lost') {
         // Else the line below the turn says how to go on.
         const again = (words: string) => (hasBegun ? '' : ` ${words}다시 보내 주세요.`)
