@@ -324,8 +324,8 @@ test('a long conversation opens at its end and shows earlier items on the way up
   expect(shown).toEqual(items.map(({ id }) => id))
 })
 
-test('what has been read above is left out when a turn begins, unless it is in use', { timeout: 60_000 }, async () => {
-  const table = `|1|2|3|4|5|6|7|8|\n|-|-|-|-|-|-|-|-|\n${'|1|2|3|4|5|6|7|8|\n'.repeat(120)}`
+test('what has been read above is left out when a turn begins, unless it is in use', async () => {
+  const table = `|1|2|3|4|5|6|7|8|\n|-|-|-|-|-|-|-|-|\n${'|1|2|3|4|5|6|7|8|\n'.repeat(60)}`
   const items = Array.from({ length: 20 }, (_, index) => ({
     id: `i${index + 1}`,
     kind: 'agent',

@@ -35,14 +35,13 @@ interface ItemView {
 const STRETCH = { least: 20, most: 200 }
 
 /** With more elements than this, typing into the message box becomes slow. */
-const MOST_ELEMENTS = 20_000
+const MOST_ELEMENTS = 10_000
 
 /** The horizontal padding of a chart's card. */
 const CARD_EDGES = 30
 
 /** Rough height of an item that is not drawn. */
-const likelyHeight = (item: TranscriptItem) =>
-  40 + (item.kind === 'agent' ? item.markdown.length * CHARACTER_HEIGHT : 0)
+const heightOf = (item: TranscriptItem) => 40 + (item.kind === 'agent' ? item.markdown.length * CHARACTER_HEIGHT : 0)
 
 /** Draws a conversation, one element per item, in the order of its list. */
 export function createChatLog(
@@ -168,7 +167,7 @@ export function createChatLog(
     let first = items.length
     for (let height = 0; first > 0 && height < distance; first -= 1) {
       const item = items[first - 1] as TranscriptItem
-      height += views.get(item)?.element.offsetHeight ?? likelyHeight(item)
+      height += views.get(item)?.element.offsetHeight ?? heightOf(item)
     }
     earlier = items.slice(0, first)
     for (const item of earlier) removeView(item)

@@ -54,8 +54,7 @@ export function createSaver(agent: Pick<typeof window.agent, 'saveConversation'>
     if (waiting && waiting.transcript !== transcript) flush()
     const now = performance.now()
     const isText = item?.kind === 'agent' || item?.kind === 'thought'
-    const pause = Math.min(TEXT_MS.perItem * transcript.items.length, TEXT_MS.most)
-    const earliest = isText ? savedAt + pause : now
+    const earliest = isText ? savedAt + Math.min(TEXT_MS.perItem * transcript.items.length, TEXT_MS.most) : now
     const latest = Math.min(Math.max(now + LONGEST_MS, earliest), waiting?.latest ?? Number.POSITIVE_INFINITY)
     const index = item ? transcript.items.lastIndexOf(item) : 0
     const from = Math.max(0, Math.min(index, waiting?.from ?? index))
