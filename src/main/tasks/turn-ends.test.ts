@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest'
 import type { ScriptedSession } from '../../../test/support/scripted-agent.js'
 import { prepareTasks, prompted, promptOf } from '../../../test/support/scripted-task.js'
+import type { AgentUpdate } from '../../shared/sessions.js'
 
 const { open, store } = prepareTasks()
 
 let calls = 0
+/** What a stopped agent reports of the step for which it no longer waits. */
+let late: AgentUpdate | undefined
 type Status = 'in_progress' | 'completed' | 'failed'
 /** The agent calls a tool, and reports how far it has come. */
 function call(session: ScriptedSession, title: string, statuses: Status[] = ['completed'], rawInput: object = {}) {
@@ -12,7 +15,13 @@ function call(session: ScriptedSession, title: string, statuses: Status[] = ['co
   const tool = { toolCallId, title, kind: 'other', rawInput, locations: [] }
   session.update({ sessionUpdate: 'tool_call', status: 'in_progress', ...tool })
   for (const status of statuses) session.update({ sessionUpdate: 'tool_call_update', toolCallId, status })
+  late = { sessionUpdate: 'tool_call_update', toolCallId, status: 'failed' }
   return tool
+}
+function delegate(session: ScriptedSession) {
+  const subagent = { id: 'helper', name: '쿠폰 만들기' }
+  session.update({ sessionUpdate: 'subagent_activity', subagent: { ...subagent, status: 'running' } })
+  late = { sessionUpdate: 'subagent_activity', subagent: { ...subagent, status: 'stopped' } }
 }
 
 type Play = (session: ScriptedSession) => unknown
@@ -74,18 +83,24 @@ const SEND_AGAIN = '요청이 중지됐어요. 다시 보내 주세요.'
 const execute = 'mcp__wrenfield__wrenfield_execute_tool'
 
 test.each<[string, Play, string, string | null]>([
-  ['a change', (it) => call(it, 'mcp__wrenfield__create_coupon', []), MAY_BE_DONE, 'create_coupon'],
+  ['a change', (it) => call(it, 'mcp__wrenfield__create_coupon', []), MAY_BE_DONE, '렌필드 · create_coupon'],
   ['a change that has just ended', (it) => call(it, 'mcp__wrenfield__create_coupon'), MAY_BE_DONE, null],
   ['a change that failed', (it) => call(it, 'mcp__wrenfield__create_coupon', ['failed']), SEND_AGAIN, null],
   ['a look', (it) => call(it, 'mcp__wrenfield__get_sales', []), SEND_AGAIN, null],
   ['a look through the search', (it) => call(it, execute, [], { name: 'get_sales' }), SEND_AGAIN, null],
-  ['a change through the search', (it) => call(it, execute, [], { name: 'sync_coupons' }), MAY_BE_DONE, 'sync_coupons'],
+  [
+    'a change through the search',
+    (it) => call(it, execute, [], { name: 'sync_coupons' }),
+    MAY_BE_DONE,
+    '렌필드 · sync_coupons',
+  ],
   [
     'a change that waits for her',
     (it) => it.requestPermission({ status: 'pending', ...call(it, 'mcp__wrenfield__create_coupon', []) }),
     SEND_AGAIN,
     null,
   ],
+  ['a subagent', delegate, MAY_BE_DONE, '쿠폰 만들기'],
   ['an answer', half, SEND_AGAIN, null],
 ])('who stops %s reads whether it may be done, and so does the agent', async (_, play, notice, tool) => {
   // After a stranger's text, changes wait for the user.
@@ -93,18 +108,18 @@ test.each<[string, Play, string, string | null]>([
   await until('ready')
   const answer = ask('agent.send', '쿠폰 만들어 줘')
   await prompted(session)
+  late = undefined
   void play(session())
-  // A stopped agent reports as failed what it no longer waits for.
   const { cancel } = session()
   session().cancel = async function (this: ScriptedSession) {
     this.markCancelled()
-    this.update({ sessionUpdate: 'tool_call_update', toolCallId: `call-${calls}`, status: 'failed' })
+    if (late) this.update(late)
     await cancel.call(this)
   }
   await ask('agent.cancel')
   expect(await answer).toEqual({ stopReason: 'cancelled', notice })
   void ask('agent.send', '다음은?')
   await prompted(session)
-  const reminder = `[지난 요청: ${MAY_BE_DONE} 결과를 받지 못한 도구: 렌필드 · ${tool}]\n\n다음은?`
+  const reminder = `[지난 요청: ${MAY_BE_DONE} 결과를 받지 못한 도구: ${tool}]\n\n다음은?`
   expect(promptOf(session())).toBe(tool ? reminder : '다음은?')
 })

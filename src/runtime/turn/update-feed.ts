@@ -38,13 +38,13 @@ export function createUpdateFeed(
   return (record: SessionUpdate, { opts: { vendor }, userCancelled }: AgentSessionBase) => {
     const { review, diagnostics, browser } = features()
     void runStep('review', () => review.observe(record))
+    turnWatch.trackUpdate(record, { isStopped: userCancelled })
     if (record.update.sessionUpdate === 'subagent_activity') {
       subagents.update(record.update, { vendor })
       return
     }
     readTool(record)
     answerTracker.observe(record)
-    turnWatch.trackUpdate(record, { isStopped: userCancelled })
     followCalls(record)
     void runStep('diagnostics', () => diagnostics.observe(record))
     sendToChat('agent.onUpdate', record)
