@@ -1,3 +1,4 @@
+import { pictureSize } from '../../src/shared/picture-size.js'
 import { fieldsOf } from '../../src/shared/read-value.js'
 
 const MB = 1024 * 1024
@@ -26,37 +27,11 @@ export function picturesOf(value: unknown, path = ''): SentPicture[] {
   return Object.entries(value).flatMap(([name, inner]) => picturesOf(inner, `${path}.${name}`))
 }
 
-function jpegSize(bytes: Buffer) {
-  for (let at = 2; at + 9 < bytes.length; at += 2 + bytes.readUInt16BE(at + 2)) {
-    const marker = bytes[at + 1]!
-    const isFrame = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
-    if (isFrame) return [bytes.readUInt16BE(at + 7), bytes.readUInt16BE(at + 5)]
-  }
-  return []
-}
-
-function webpSize(bytes: Buffer) {
-  const kind = bytes.toString('latin1', 12, 16)
-  if (kind === 'VP8X') return [bytes.readUIntLE(24, 3) + 1, bytes.readUIntLE(27, 3) + 1]
-  if (kind === 'VP8 ') return [bytes.readUInt16LE(26) & 0x3fff, bytes.readUInt16LE(28) & 0x3fff]
-  const bits = bytes.readUInt32LE(21)
-  return [(bits & 0x3fff) + 1, ((bits >> 14) & 0x3fff) + 1]
-}
-
-/** Width and height of a picture in a format that the services take; empty for anything else. */
-export function pictureSize(bytes: Buffer): number[] {
-  if (bytes.length < 30) return []
-  if (bytes.readUInt32BE(0) === 0x89504e47) return [bytes.readUInt32BE(16), bytes.readUInt32BE(20)]
-  if (bytes.readUInt16BE(0) === 0xffd8) return jpegSize(bytes)
-  if (bytes.toString('latin1', 0, 3) === 'GIF') return [bytes.readUInt16LE(6), bytes.readUInt16LE(8)]
-  return bytes.toString('latin1', 8, 12) === 'WEBP' ? webpSize(bytes) : []
-}
-
 /** What a service doesn't accept about a picture. */
 function complaintAbout({ base64 }: SentPicture, longestSide: number): string | undefined {
   const { length } = base64
   if (length > LARGEST_PICTURE) return `image exceeds 5 MB maximum: ${length} bytes > ${LARGEST_PICTURE} bytes`
-  if (Math.max(...pictureSize(Buffer.from(base64, 'base64'))) <= longestSide) return undefined
+  if (Math.max(...(pictureSize(Buffer.from(base64, 'base64')) ?? [0])) <= longestSide) return undefined
   const request = longestSide < LONGEST_SIDE ? ' for many-image requests' : ''
   return `At least one of the image dimensions exceed max allowed size${request}: ${longestSide} pixels`
 }

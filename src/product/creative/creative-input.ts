@@ -1,4 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
+import { sniffMediaType } from '../../shared/media-rules.js'
+import { pictureSize } from '../../shared/picture-size.js'
 import { fieldsOf, isFilled, isRecord } from '../../shared/read-value.js'
 
 const COPY_FIELDS = ['headline', 'body', 'coupon', 'price'] as const
@@ -34,30 +36,13 @@ export function validateInput(input: unknown): CrmCreativeInput {
   return input as unknown as CrmCreativeInput
 }
 
-/** Reads the number of pixels from the header of a PNG or JPEG; null for other files. */
-function pixelsOf(data: Buffer): number | null {
-  if (data.length >= 24 && data.toString('latin1', 0, 4) === '\x89PNG') {
-    return data.readUInt32BE(16) * data.readUInt32BE(20)
-  }
-  if (data[0] !== 0xff || data[1] !== 0xd8) return null
-  for (let at = 2; at + 9 <= data.length; ) {
-    const marker = data[at + 1]!
-    // Cameras leave stray and fill bytes between segments, which decoders skip too.
-    if (data[at] !== 0xff || marker === 0xff || marker === 0) at += 1
-    else if (marker >> 4 === 0xc && ![0xc4, 0xc8, 0xcc].includes(marker)) {
-      return data.readUInt16BE(at + 5) * data.readUInt16BE(at + 7)
-    } else at += 2 + data.readUInt16BE(at + 2)
-  }
-  return null
-}
-
 /** Reads the product photo. Its size is checked before anything decodes it: a small file can unpack to gigabytes. */
 export async function readPhoto(path: string): Promise<Buffer> {
   const file = await stat(path)
   if (!file.isFile() || file.size > MOST_BYTES) throw new Error('상품 이미지는 30MB 이하 로컬 파일이어야 해요')
   const data = await readFile(path)
-  const pixels = pixelsOf(data)
-  if (!pixels) throw new Error(UNREADABLE_PHOTO)
-  if (pixels > MOST_PIXELS) throw new Error('상품 이미지가 너무 커요. 4천만 화소 이하로 준비해주세요')
+  const [width, height] = pictureSize(data) ?? []
+  if (!width || !height || sniffMediaType(data) === 'image/webp') throw new Error(UNREADABLE_PHOTO)
+  if (width * height > MOST_PIXELS) throw new Error('상품 이미지가 너무 커요. 4천만 화소 이하로 준비해주세요')
   return data
 }

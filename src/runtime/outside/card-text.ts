@@ -1,5 +1,6 @@
 import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
+import { decodeText } from '../../base/decode-text.js'
 import { isInsideReal } from '../../base/path-containment.js'
 import type { CallWords } from '../../product/proxy/call-words.js'
 import { firstUnits } from '../../shared/cut-text.js'
@@ -21,18 +22,6 @@ function namesIn(command: string): string[] {
   })
 }
 
-/** Excel writes Korean lists in the older encoding. A zero byte doesn't make a script or a list anything else. */
-function decode(bytes: Uint8Array): string | null {
-  for (const encoding of ['utf-8', 'euc-kr']) {
-    try {
-      return new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: true })
-    } catch {
-      // Not in this one.
-    }
-  }
-  return null
-}
-
 /** Null for what holds no text, such as a picture. */
 function readText(path: string): string | null {
   try {
@@ -40,7 +29,8 @@ function readText(path: string): string | null {
     if (!stats.isFile()) return null
     const buffer = Buffer.alloc(Math.min(stats.size, MOST_BYTES))
     const file = openSync(path, 'r')
-    const text = decode(buffer.subarray(0, readSync(file, buffer)))
+    // A zero byte doesn't make a script or a list anything else.
+    const text = decodeText(buffer.subarray(0, readSync(file, buffer)))?.text ?? null
     closeSync(file)
     if (text === null || stats.size <= MOST_BYTES) return text
     return `⟨${stats.size.toLocaleString('ko-KR')}바이트라서 여기에 담지 못해요⟩`
