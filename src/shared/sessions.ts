@@ -23,6 +23,8 @@ export interface ImageContent {
   /** Base64. */
   data: string
   mimeType: string
+  /** The file that holds it, for an agent that reads it from there. */
+  path?: string
 }
 export interface ResourceLink {
   type: 'resource_link'

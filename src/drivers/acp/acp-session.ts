@@ -1,6 +1,8 @@
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
+import { basename } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
 import type { ClientConnection } from '@agentclientprotocol/sdk'
 import { childProcesses } from '../../base/child-processes.js'
 import { AgentSessionBase, attachExitHandler, errorWithCode, NO_RUNNING_TURN } from '../../sessions/agent-session.js'
@@ -51,6 +53,19 @@ interface WithOptions {
 }
 
 const CANCELLED: PromptResult = { stopReason: 'cancelled' }
+/**
+ * OpenCode reads its input in a time that grows with the square of its length, and does nothing else meanwhile. Some
+ * megabytes take so long that it loses the connection to its own service, and the turn fails.
+ */
+const pictureAsFile = (block: PromptBlock) =>
+  block.type === 'image' && block.path
+    ? {
+        type: 'resource_link',
+        uri: pathToFileURL(block.path).href,
+        name: basename(block.path),
+        mimeType: block.mimeType,
+      }
+    : block
 export const requestCancelled = () => new Error('요청이 취소됐어요.')
 
 /** OpenCode over the Agent Client Protocol, and the base of the free engine's session. */
@@ -282,7 +297,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   protected async runPrompt(input: string | PromptBlock[], model: string | null): Promise<PromptResult> {
     if (this.userCancelled || this.disposed) throw requestCancelled()
     this.noteModel(model)
-    const prompt = typeof input === 'string' ? [{ type: 'text', text: input }] : input
+    const prompt = typeof input === 'string' ? [{ type: 'text', text: input }] : input.map(pictureAsFile)
     const answer = this.#request<PromptResult>('session/prompt', { sessionId: this.sessionId, prompt })
 
     const { signal } = this.#stop
