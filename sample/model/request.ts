@@ -45,8 +45,9 @@ export const withoutReminders = (text: string) => text.replace(REMINDER, '').tri
 /** Lines of the context that the app puts before the user's text. */
 const CONTEXT =
   /^(?:\[이 대화의 쇼핑몰: |\[지난 요청: |\[렌필드 화면 참고 데이터|이 데이터는 사용자가 보는 화면|이 화면이 불러온 API 응답|\d+\. \[d\d+\] |최근 캡처한 화면 API|요약에 충분하고|이 요청이 참조한 업무 브라우저|\{"tabId":|지금 보고 있는 렌필드 화면을 보이는|첨부한 그림의 파일: |\[이전 대화 끝\.|<\/knowledge-context>|끝나면 바뀐 파일, 테스트 결과|\[Request interrupted)/
-/** A link to an attached file, or what OpenCode puts in place of a picture for a model without pictures. */
-const ATTACHED = /^\[@.*\]\(file:.*\)$|^ERROR: Cannot read .* Inform the user\.$/
+/** A link to an attached file, a note about one, or what OpenCode puts in place of a picture for a model without pictures. */
+const ATTACHED =
+  /^\[@.*\]\(file:.*\)$|^\[다음 그림 \d+장은 .*\]$|^\['.*' 파일은 UTF-8로 바꾼 사본이에요\. .*\]$|^ERROR: Cannot read .* Inform the user\.$/
 
 /** What the user has typed, without the app's context and the links to attached files. */
 function typedText(prompt: string) {

@@ -1,3 +1,4 @@
+import { listOf } from '../shared/read-value.js'
 import type { Shell, ShellView } from '../shell/shell.js'
 import { withTimeout } from './with-timeout.js'
 
@@ -24,20 +25,44 @@ export async function runInDrawingPage(shell: Pick<Shell, 'WebContentsView'>, sc
   }
 }
 
-/** Converts a picture of any format that a browser shows to WebP. Resolves with null when it can't be read. */
-export async function convertToWebp(shell: Pick<Shell, 'WebContentsView'>, picture: Buffer): Promise<Buffer | null> {
+/** Models see no more of a larger picture. */
+const LONGEST_SIDE = 1_600
+const PIECE = { width: 1_000, height: 1_500, overlap: 100 }
+
+/** Returns whether a picture is so long that its text would be lost if it were made to fit. */
+export const isLongPage = (width: number, height: number) => height > 3 * width && height > 1_500
+
+/**
+ * Converts a picture of any format that a browser shows to WebP, upright and as large as models see it. A long page comes
+ * in pieces, from top to bottom, that overlap so that each line is whole in one. Resolves with none when it can't be read.
+ */
+export async function convertToWebp(shell: Pick<Shell, 'WebContentsView'>, picture: Buffer): Promise<Buffer[]> {
   const converted = await runInDrawingPage(
     shell,
     `(async () => {
       const bytes = Uint8Array.fromBase64('${picture.toString('base64')}')
       const source = await createImageBitmap(new Blob([bytes])).catch(() => null)
-      if (!source) return ''
+      if (!source) return []
       const { width, height } = source
-      const canvas = Object.assign(document.createElement('canvas'), { width, height })
-      canvas.getContext('2d').drawImage(source, 0, 0)
-      return canvas.toDataURL('image/webp', 0.9)
+      const isLong = (${isLongPage})(width, height)
+      const scale = Math.min(1, isLong ? ${PIECE.width} / width : ${LONGEST_SIDE} / Math.max(width, height))
+      const longest = isLong ? ${PIECE.height} / scale : height
+      const pieces = []
+      for (let top = 0, end = 0; end < height; top = end - ${PIECE.overlap} / scale) {
+        end = Math.min(height, top + longest)
+        const canvas = document.createElement('canvas')
+        canvas.width = Math.max(1, Math.round(width * scale))
+        canvas.height = Math.max(1, Math.round((end - top) * scale))
+        const context = canvas.getContext('2d')
+        context.imageSmoothingQuality = 'high'
+        context.drawImage(source, 0, top, width, end - top, 0, 0, canvas.width, canvas.height)
+        pieces.push(canvas.toDataURL('image/webp', 0.8))
+      }
+      return pieces
     })()`,
   )
-  const data = /^data:image\/webp;base64,(.+)$/.exec(String(converted))?.[1]
-  return data ? Buffer.from(data, 'base64') : null
+  return listOf(converted).flatMap((url) => {
+    const data = /^data:image\/webp;base64,(.+)$/.exec(String(url))?.[1]
+    return data ? [Buffer.from(data, 'base64')] : []
+  })
 }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { sniffMediaType } from '../../shared/media-rules.js'
 import type { ChatAttachment } from '../../shared/prompts.js'
 import { buildAttachmentBlocks } from './attachments.js'
 
@@ -19,28 +20,66 @@ const file = (name: string, bytes: Buffer | string) => {
 const image = { type: 'image', mimeType: 'image/png' }
 const link = (name: string) => ({ type: 'resource_link', name, uri: pathToFileURL(join(home, name)).href })
 const pasted = (bytes: Buffer, name = 'pasted.png') => ({ kind: 'data' as const, data: bytes.toString('base64'), name })
-const large = png(6 * 1024 * 1024)
-const bmp = Buffer.concat([Buffer.from('BM'), Buffer.alloc(20)])
-/** Reads BMP only. */
-const options = { folder: kept, convert: async (picture: Buffer) => (picture.equals(bmp) ? png() : null) }
+const named = (name: string) => ({ type: 'text', text: `[@${name}](${link(name).uri})` })
+const webp = Buffer.from('RIFF0000WEBP')
+const converted = { type: 'image', mimeType: 'image/webp', data: webp.toString('base64') }
+const header = (hex: string) => Buffer.concat([Buffer.from(hex, 'hex'), Buffer.alloc(20)])
+const page = header('89504e470d0a1a0a0000000d494844520000035c00003a98')
+const cp949 = Buffer.from('c1d6b9ae2c34360a', 'hex')
+const options = {
+  folder: kept,
+  convert: async (picture: Buffer) =>
+    sniffMediaType(picture) === 'image/avif' ? [] : Array(picture.equals(page) ? 3 : 1).fill(webp),
+}
 
-test.each<[string, ChatAttachment, boolean, object | null]>([
-  ['a picture', file('배너.png', png()), true, image],
-  ['a picture for an agent that takes none', file('배너.png', png()), false, link('배너.png')],
-  ['a large picture', file('큰 배너.png', large), true, link('큰 배너.png')],
-  ['a picture that no model reads', file('배너.bmp', bmp), true, image],
-  ['a broken picture', file('깨진.avif', Buffer.from('0000ftypavif0000')), true, link('깨진.avif')],
-  ['a text that calls itself a picture', file('가짜.png', 'text'), true, link('가짜.png')],
-  ['a table', file('매출 #1.csv', 'a,b'), true, link('매출 #1.csv')],
-  ['a file that has gone', { kind: 'path', path: join(home, 'gone'), name: 'gone' }, true, null],
-  ['a relative path', { kind: 'path', path: 'a.png', name: 'a.png' }, true, null],
-  ['a pasted picture', pasted(png()), true, image],
-  ['a picture with a long name', pasted(png(), `${'봄'.repeat(90)}.png`), false, { type: 'resource_link' }],
-  ['a pasted page', pasted(Buffer.from('<html>')), true, null],
-])('%s', async (_name, attachment, supportsImagePrompt, block) => {
+test.each<[string, ChatAttachment, boolean, object[]]>([
+  ['a picture', file('배너.png', png()), true, [image]],
+  ['a picture for an agent that takes none', file('배너.png', png()), false, [link('배너.png')]],
+  ['a large picture', file('큰 배너.png', png(6_000_000)), true, [converted]],
+  ['a picture too large to read', file('너무 큰 배너.png', png(21 * 1024 * 1024)), true, [named('너무 큰 배너.png')]],
+  [
+    'a moving picture',
+    file('움직임.gif', Buffer.concat([Buffer.from('GIF89a'), Buffer.alloc(600_000)])),
+    true,
+    [{ mimeType: 'image/gif' }],
+  ],
+  [
+    'a photo on its side',
+    file('사진.jpg', header('ffd8ffe10022457869660000010112000300000001000600')),
+    true,
+    [converted],
+  ],
+  [
+    'a long page',
+    file('상세.png', page),
+    true,
+    [{ text: expect.stringContaining("3장은 '상세.png'") }, converted, converted, converted],
+  ],
+  ['a picture that no model reads', file('배너.bmp', header('424d')), true, [converted]],
+  ['a broken picture', file('깨진.avif', Buffer.from('0000ftypavif0000')), true, [link('깨진.avif')]],
+  ['a text that calls itself a picture', file('가짜.png', 'text'), true, [link('가짜.png')]],
+  ['a table', file('매출 #1.csv', '주문,46'), true, [link('매출 #1.csv')]],
+  [
+    'a table of Korean Excel',
+    file('주문.csv', cp949),
+    true,
+    [{ text: expect.stringContaining(`원본: ${join(home, '주문.csv')}`) }, { type: 'resource_link', name: '주문.csv' }],
+  ],
+  ['a large document', file('안내.pdf', Buffer.alloc(6_000_000)), true, [named('안내.pdf')]],
+  ['a file that has gone', { kind: 'path', path: join(home, 'gone'), name: 'gone' }, true, []],
+  ['a relative path', { kind: 'path', path: 'a.png', name: 'a.png' }, true, []],
+  ['a pasted picture', pasted(png()), true, [image]],
+  ['a picture with a long name', pasted(png(), `${'봄'.repeat(90)}.png`), false, [{ type: 'resource_link' }]],
+  ['a pasted page', pasted(Buffer.from('<html>')), true, []],
+])('%s', async (_name, attachment, supportsImagePrompt, expected) => {
   const { blocks, refusals } = await buildAttachmentBlocks([attachment], { ...options, supportsImagePrompt })
-  expect(blocks).toMatchObject(block ? [block] : [])
-  expect(refusals).toHaveLength(block ? 0 : 1)
+  expect(blocks).toMatchObject(expected)
+  expect(refusals).toHaveLength(expected.length > 0 ? 0 : 1)
+})
+
+test('the agent may read the copy of a Korean table, which is in UTF-8', async () => {
+  const { copies } = await buildAttachmentBlocks([file('주문.csv', cp949)], { ...options, supportsImagePrompt: true })
+  expect(copies.map((path) => readFileSync(path, 'utf8'))).toEqual(['주문,46\n'])
 })
 
 test('the agent learns the file of each picture, and a pasted one is kept under a safe name', async () => {

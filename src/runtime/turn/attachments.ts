@@ -2,37 +2,77 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { basename, isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { isImageType, MAX_ATTACHMENTS, MAX_INLINE_BYTES, mediaKind, sniffMediaType } from '../../shared/media-rules.js'
+import { decodeText } from '../../base/decode-text.js'
+import { isLongPage } from '../../base/drawing-page.js'
+import {
+  isImageType,
+  MAX_ATTACHMENTS,
+  MAX_IMAGE_BYTES,
+  MAX_INLINE_BYTES,
+  mediaKind,
+  sniffMediaType,
+} from '../../shared/media-rules.js'
 import { messageOf } from '../../shared/message-of.js'
+import { pictureSize } from '../../shared/picture-size.js'
 import type { ChatAttachment } from '../../shared/prompts.js'
-import type { PromptBlock } from '../../shared/sessions.js'
+import type { ImageContent, PromptBlock } from '../../shared/sessions.js'
 
 /** Some file systems allow 255 bytes, and a Korean letter has three. */
 const LONGEST_NAME = 60
-/** The formats that every model reads. */
-const MODEL_FORMATS: readonly (string | null)[] = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
+/** How large a picture of a format that every model reads goes as it is: each later request carries it again. */
+const LARGEST_UNCHANGED: Readonly<Record<string, number>> = {
+  'image/png': 500_000,
+  'image/jpeg': 500_000,
+  'image/webp': 500_000,
+  // Converted, it would no longer move. The services take no more.
+  'image/gif': 3_900_000,
+}
+/** In the header of a photo that lies on its side: some models would see it like that. */
+const TURNED = /Exif.*(?:\x01\x12\0\x03\0{3}\x01\0|\x12\x01\x03\0\x01\0{3})[\x02-\x08]/s
+const HEADER_BYTES = 1_000
 
 export interface AttachmentOptions {
   supportsImagePrompt: boolean
-  /** Where pasted pictures are saved. */
+  /** Where pasted pictures and the app's own copies are saved. */
   folder: string
-  /** Converts a picture of another format; null when it can't be read. */
-  convert(picture: Buffer): Promise<Buffer | null>
+  /** Converts a picture for the model, a long one in several pieces; none when it can't be read. */
+  convert(picture: Buffer): Promise<Buffer[]>
+}
+
+interface SentAttachment {
+  blocks: PromptBlock[]
+  /** Its file, if it is a picture. */
+  picture?: string
 }
 
 export interface SentAttachments {
   blocks: PromptBlock[]
   /** The files of the pictures among them: a picture in the prompt has no name and no path. */
   pictures: string[]
+  /** What the agent gets in place of a file that it couldn't read well. */
+  copies: string[]
   /** Why the others can't be sent, as sentences for the user. */
   refusals: string[]
 }
 
-const resourceLink = (path: string, name: unknown): PromptBlock => ({
-  type: 'resource_link',
-  uri: pathToFileURL(path).href,
-  name: typeof name === 'string' && name ? name : basename(path),
+/** Some agents put a linked file into each of their requests, so a large one is only named. */
+function fileBlock(path: string, name: string, size: number): PromptBlock {
+  const uri = pathToFileURL(path).href
+  return size > MAX_INLINE_BYTES ? { type: 'text', text: `[@${name}](${uri})` } : { type: 'resource_link', uri, name }
+}
+
+const imageBlock = (picture: Buffer, path: string): ImageContent => ({
+  type: 'image',
+  data: picture.toString('base64'),
+  mimeType: sniffMediaType(picture)!,
+  path,
 })
+
+function goesUnchanged(picture: Buffer) {
+  const [width, height] = pictureSize(picture) ?? [0, 0]
+  if (isLongPage(width, height) || TURNED.test(picture.toString('latin1', 0, HEADER_BYTES))) return false
+  return picture.length <= (LARGEST_UNCHANGED[sniffMediaType(picture)!] ?? 0)
+}
 
 /** Saves a pasted picture, so that the agent can also upload it or work with it. */
 async function saveAttachment(folder: string, bytes: Buffer, name: string) {
@@ -49,48 +89,70 @@ export async function buildAttachmentBlocks(
   { supportsImagePrompt, folder, convert }: AttachmentOptions,
 ): Promise<SentAttachments> {
   const given = Array.isArray(attachments) ? (attachments as ChatAttachment[]) : []
-  const sent: SentAttachments = { blocks: [], pictures: [], refusals: [] }
-  const refuse = (sentence: string) => {
+  const sent: SentAttachments = { blocks: [], pictures: [], copies: [], refusals: [] }
+  const refuse = (sentence: string): SentAttachment => {
     if (!sent.refusals.includes(sentence)) sent.refusals.push(sentence)
+    return { blocks: [] }
   }
 
-  /** Returns a picture as a part of the prompt; null when it can only be sent as a file. */
-  async function imageBlock(bytes: Buffer): Promise<PromptBlock | null> {
-    if (!supportsImagePrompt || bytes.length > MAX_INLINE_BYTES) return null
-    const isReadable = MODEL_FORMATS.includes(sniffMediaType(bytes))
-    const picture = isReadable ? bytes : await convert(bytes)
-    if (!picture || picture.length > MAX_INLINE_BYTES) return null
-    return { type: 'image', data: picture.toString('base64'), mimeType: sniffMediaType(picture)! }
+  async function saveCopy(bytes: Buffer, name: string) {
+    const path = await saveAttachment(folder, bytes, name)
+    sent.copies.push(path)
+    return path
   }
 
-  async function add(attachment: ChatAttachment) {
-    const { name } = attachment
-    if (attachment.kind === 'data') {
-      const bytes = Buffer.from(attachment.data, 'base64')
-      if (!isImageType(sniffMediaType(bytes))) return refuse('붙여넣은 것은 그림이 아니에요.')
-      const path = await saveAttachment(folder, bytes, name || 'pasted.png')
-      sent.blocks.push((await imageBlock(bytes)) ?? resourceLink(path, name))
-      sent.pictures.push(path)
-      return
+  /** Returns a picture as parts of the prompt; none when it can only be sent as a file. */
+  async function pictureBlocks(picture: Buffer, path: string, name: string): Promise<PromptBlock[]> {
+    if (!supportsImagePrompt) return []
+    if (goesUnchanged(picture)) return [imageBlock(picture, path)]
+    const blocks: PromptBlock[] = []
+    for (const piece of await convert(picture)) blocks.push(imageBlock(piece, await saveCopy(piece, 'preview.webp')))
+    if (blocks.length > 1) {
+      const text = `[다음 그림 ${blocks.length}장은 '${name}' 그림 하나를 위에서 아래로 나눈 것이에요. 이어지는 곳은 조금 겹쳐요.]`
+      blocks.unshift({ type: 'text', text })
     }
-    const { path } = attachment
+    return blocks
+  }
+
+  /** Returns a text that isn't in UTF-8 as a copy that is: agents would read it without its Korean. */
+  async function textBlocks(bytes: Buffer, path: string, name: string): Promise<PromptBlock[]> {
+    const { text = '\0', encoding } = decodeText(bytes) ?? {}
+    if (encoding === 'utf-8' || text.includes('\0')) return []
+    const copy = Buffer.from(text)
+    const note = `['${name}' 파일은 UTF-8로 바꾼 사본이에요. 원본: ${path}]`
+    return [{ type: 'text', text: note }, fileBlock(await saveCopy(copy, name), name, copy.length)]
+  }
+
+  async function read(attachment: ChatAttachment): Promise<SentAttachment> {
+    const pasted = attachment.kind === 'data' ? Buffer.from(attachment.data, 'base64') : null
+    if (pasted && !isImageType(sniffMediaType(pasted))) return refuse('붙여넣은 것은 그림이 아니에요.')
+    const path =
+      attachment.kind === 'path'
+        ? attachment.path
+        : await saveAttachment(folder, pasted!, attachment.name || 'pasted.png')
+    const name = attachment.name || basename(path)
     const file = isAbsolute(path) ? await stat(path).catch(() => null) : null
-    if (!file) return refuse(`첨부한 '${name || basename(path)}' 파일을 찾지 못했어요.`)
-    const mayBePicture = mediaKind(path) === 'image'
-    const bytes = mayBePicture && file.size <= MAX_INLINE_BYTES ? await readFile(path) : null
-    const isPicture = bytes ? isImageType(sniffMediaType(bytes)) : mayBePicture
-    sent.blocks.push((bytes && isPicture && (await imageBlock(bytes))) || resourceLink(path, name))
-    if (isPicture) sent.pictures.push(path)
-  }
+    if (!file) return refuse(`첨부한 '${name}' 파일을 찾지 못했어요.`)
 
-  for (const attachment of given.slice(0, MAX_ATTACHMENTS)) {
-    try {
-      await add(attachment)
-    } catch (error) {
-      console.warn('[attachment] 첨부를 싣지 못했어요:', messageOf(error))
-      refuse(`첨부한 '${attachment.name}' 파일을 읽지 못했어요.`)
+    const bytes = pasted ?? (file.isFile() && file.size <= MAX_IMAGE_BYTES ? await readFile(path) : null)
+    const isPicture = pasted || (mediaKind(path) === 'image' && (!bytes || isImageType(sniffMediaType(bytes))))
+    const blocks = bytes ? await (isPicture ? pictureBlocks : textBlocks)(bytes, path, name) : []
+    return {
+      blocks: blocks.length > 0 ? blocks : [fileBlock(path, name, file.size)],
+      ...(isPicture && { picture: path }),
     }
   }
+
+  const results = await Promise.all(
+    given.slice(0, MAX_ATTACHMENTS).map((attachment) =>
+      read(attachment).catch((error) => {
+        console.warn('[attachment] 첨부를 싣지 못했어요:', messageOf(error))
+        return refuse(`첨부한 '${attachment.name}' 파일을 읽지 못했어요.`)
+      }),
+    ),
+  )
+  sent.blocks = results.flatMap(({ blocks }) => blocks)
+  sent.pictures = results.flatMap(({ picture }) => picture ?? [])
   if (given.length > MAX_ATTACHMENTS) refuse(`첨부는 한 번에 ${MAX_ATTACHMENTS}개까지 보낼 수 있어요.`)
   return sent
 }

@@ -59,12 +59,12 @@ export function createPromptBuilder(
     urlLedger.remember(prefix)
     userInput.request()
 
-    const { blocks, pictures, refusals } = await buildAttachmentBlocks(request.attachments, {
+    const { blocks, pictures, copies, refusals } = await buildAttachmentBlocks(request.attachments, {
       supportsImagePrompt,
       folder,
       convert: (picture) => convertToWebp(shell, picture),
     })
-    userInput.attach([...pictures, ...listOf(request.attachments).map((file) => fieldsOf(file).path)])
+    userInput.attach([...pictures, ...copies, ...listOf(request.attachments).map((file) => fieldsOf(file).path)])
     if (refusals.length > 0) {
       const isEmpty = blocks.length === 0 && !request.text.trim()
       if (isEmpty) return refuse(`${refusals.join(' ')} 다시 첨부해 주세요.`)
