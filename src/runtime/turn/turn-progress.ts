@@ -44,15 +44,17 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
     },
 
     trackUpdate({ update }: SessionUpdate, { isStopped }: { isStopped: boolean }) {
+      if (update.sessionUpdate === 'subagent_activity') {
+        // Codex reports no call for it.
+        const { id, name, status } = update.subagent
+        if (isStopped && status === 'stopped')
+          turn.apply({ sessionUpdate: 'tool_call_update', toolCallId: id, title: name })
+        return
+      }
       lastUpdateAt = performance.now()
       // A stopped agent reports as failed what it no longer waits for. It may have been done.
       if (!isStopped || !('status' in update) || update.status !== 'failed') turn.apply(update)
       if ('toolCallId' in update && update.toolCallId) activeLoopGuard?.observe(update)
-      // Codex reports no call for its subagents.
-      if (isStopped && update.sessionUpdate === 'subagent_activity' && update.subagent.status === 'stopped') {
-        const { id, name } = update.subagent
-        turn.apply({ sessionUpdate: 'tool_call_update', toolCallId: id, title: name, status: 'in_progress' })
-      }
     },
     trackAsk: (askId: string, request: AskRequest) => void turn.addAsk(askId, request),
     trackPermission(call: PendingToolCall, isAllowed: boolean) {

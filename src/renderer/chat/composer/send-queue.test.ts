@@ -171,6 +171,17 @@ test.each<{
     notices: ['요청이 중지됐어요. 다시 보내 주세요.'],
   },
   {
+    name: 'a turn is stopped whose work may be done',
+    steps: [
+      (p) => p.write('가'),
+      (p) => p.stop(),
+      (p) => p.turnEnds({ stopReason: 'cancelled', notice: '결과를 먼저 확인해 주세요.' }),
+    ],
+    items: ['가'],
+    calls: ['send 가', 'cancel'],
+    notices: ['결과를 먼저 확인해 주세요.'],
+  },
+  {
     name: 'the turn was over already when the agent refused',
     steps: [(p) => p.write('가'), (p) => p.write('나'), (p) => p.turnEnds(), (p) => p.steerEnds('unsupported')],
     items: ['가', '나'],
