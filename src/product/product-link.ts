@@ -30,6 +30,8 @@ export interface ProductLinkOptions {
   cookies: Pick<ShellCookies, 'get'>
   /** A member has used the conversation: nobody else's consent gives it tools, unless the user asks for that. */
   hasMember?: boolean
+  /** Whether the server has confirmed the member of the web app's present login. */
+  isMemberKnown?: () => Promise<boolean>
   onState?: (change: Partial<WrenfieldState>) => void
   /** The server has ended the member's login, which changes no cookie. */
   onLoginEnded?: () => void
@@ -59,6 +61,7 @@ export function createProductLink({
   folder,
   cookies,
   hasMember = false,
+  isMemberKnown = async () => true,
   onState = () => {},
   onLoginEnded = () => {},
   ...options
@@ -169,6 +172,8 @@ export function createProductLink({
     if (!ending || Date.now() < ending.renewAt || !canConnect()) return false
     if (ending.source === 'web') mint.invalidate()
     const token = ending.source === 'web' ? await webToken() : await storedToken()
+    // Another member may have just signed in, in whose name a running turn must not go on.
+    if (token?.source === 'web' && !(await isMemberKnown())) return false
     if (current !== ending || !canConnect()) return false
     if (token) applyToken(token)
     else if (ending.source === 'web') onLoginEnded()

@@ -152,10 +152,12 @@ test.concurrent("a running turn keeps the tools when its member signs out, and n
   await shop.identity.settled()
   await shop.link.renew()
   expect(token()).toBe('of-1')
-  change({ member: 2 })
-  await shop.identity.settled()
-  await shop.link.renew()
-  expect(token()).toBe('of-1')
+  // Also while the server hasn't yet said who has signed in.
+  for (const isFailing of [true, false]) {
+    change({ member: 2, isFailing })
+    await shop.link.renew()
+    expect(token()).toBe('of-1')
+  }
   await connect()
   expect(token()).toBe('of-2')
 })

@@ -66,6 +66,7 @@ export function createTaskShop(
     cookies,
     hasMember: conversation.memberId !== null,
     proxy,
+    isMemberKnown: () => identity.settled().then(() => !identity.isOutdated()),
     onState: (change) => state.set({ wrenfield: change }),
     onLoginEnded: () => identity.check(),
   })
