@@ -24,6 +24,7 @@ it.each([
   ['reply_to_customer_inquiry', 'id', 8, '8'],
   ['update_crm_coupon', 'id', 7, '7 (첫 구매 쿠폰)'],
   ['update_crm_coupon', 'id', 9, '9'],
+  ['update_crm_coupon', 'id', [7, 9], '7 (첫 구매 쿠폰), 9'],
   // No list is that of scheduled campaigns, and two could be that of campaigns.
   ['cancel_crm_scheduled_campaign', 'id', 7, '7'],
   ['copy_message', 'campaignId', 7, '7'],
@@ -80,7 +81,11 @@ it.each<[string, unknown, string]>([
     '(비교할 값: "3, 또는: 없음"), (비교할 값: VIP 고객)',
   ],
   ['a field that the tool lacks', [{ '비교할 값': 9, value: 3 }], '(비교할 값: 3, "비교할 값": 9)'],
-  ['ids, of which only one says of what', [{ id: 7, coupon_id: 7 }], '(coupon_id: 7 (첫 구매 쿠폰), 대상: 7)'],
+  [
+    'ids, of which only one says of what',
+    [{ id: 7, ids: [7], coupon_id: 7 }],
+    '(coupon_id: 7 (첫 구매 쿠폰), 대상: 7, "ids": 7)',
+  ],
   ['lists of lists', [['가\n나', null], []], '["가\\n나", 없음], [없음]'],
 ])('shows all of %s', (_, filters, text) => {
   const properties = { filters: { description: '대상 조건. 모두 맞는 고객', items: CONDITION } }

@@ -18,6 +18,7 @@ const LONGEST_NAME = 80
 const LONGEST_LABEL = 20
 const NAME = /^(name|title|subject|customer|customer_?name)$/i
 const TIME = /^\d{4}-\d\d-\d\dT[\d:.]+(Z|[+-]\d\d:\d\d)$/
+const ID = /(^|_)ids?$|Ids?$/
 /** What needs no quotes in a list or an object. */
 const PLAIN = /^[\w가-힣 .%-]+$/
 /** They only tell the shop's server that the user has asked for it, or agreed. */
@@ -108,17 +109,17 @@ export function createCallWords() {
       function textOf(field: string, value: unknown, schemas: Schema[], isPart = true): string {
         if (Array.isArray(value)) {
           const items = schemas.flatMap((schema) => schemasOf(schema.items, inputSchema))
-          const texts = value.map((item) => textOf(field, item, [...items, ...schemas]))
+          const texts = value.map((item) => textOf(field, item, [...items, ...schemas], isPart || !ID.test(field)))
           return texts.map((text, index) => (Array.isArray(value[index]) ? `[${text}]` : text)).join(', ') || '없음'
         }
         if (isRecord(value)) {
           const parts = partsOf(value, schemas).map((part) => part.join(': '))
           return `(${parts.join(', ')})`
         }
-        if (value !== null && /(^|_)ids?$|Ids?$/.test(field)) {
+        if (value !== null && ID.test(field)) {
           // What stands beside the number is never the agent's own.
           const number = /^[\w-]+$/.test(String(value)) ? String(value) : JSON.stringify(value)
-          const known = isPart && field === 'id' ? undefined : nameOfId(value, field, name, tools)
+          const known = isPart && /^ids?$/.test(field) ? undefined : nameOfId(value, field, name, tools)
           return known ? `${number} (${known})` : number
         }
         const text = valueText(value, schemas)
