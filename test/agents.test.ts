@@ -7,6 +7,7 @@ import { type ClaudeSdk, loadSdk } from '../src/drivers/claude/sdk.js'
 import { prepareWorkspace } from '../src/product/agent-workspace.js'
 import type { AgentSessionOptions } from '../src/sessions/agent-session-options.js'
 import { describeFailure, describeSessionError } from '../src/sessions/failure-words.js'
+import { messageOf } from '../src/shared/message-of.js'
 import { claude } from './agents/claude.js'
 import { codex } from './agents/codex.js'
 import { type AgentRig, FOREIGN_KEY, type OpenAgent, startAgentRig } from './agents/harness.js'
@@ -22,7 +23,12 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
   beforeAll(async () => {
     rig = await startAgentRig(column)
     // As in a project, whose policy decides on more than the check before each tool.
-    agent = await rig.open({ askBeforeChanges: true, approvalPolicy: 'on-request', mustAsk: () => false })
+    agent = await rig.open({
+      askBeforeChanges: true,
+      approvalPolicy: 'on-request',
+      mustAsk: () => false,
+      mayChange: () => true,
+    })
   })
   afterAll(() => rig.close())
 
@@ -213,7 +219,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(agent.textSince(start)).toBe('여기까지 쓰다가')
   })
 
-  itIf(column.vendor !== 'opencode')('no longer says that it tries again once the model thinks', async () => {
+  it('no longer says that it tries again once the model thinks', async () => {
     const start = agent.updates.length
     const thinks = agent.next('agent_thought_chunk')
     const turn = agent.session.prompt('한 번 끊고 생각해 줘')
@@ -224,6 +230,33 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     ])
     await agent.session.cancel()
     await turn
+  })
+
+  it.each([
+    ['대화 채우기', '대화가 꽉 찼어요. 쿠폰을 만들까요?', 1],
+    ['일하면서 대화 채우기', '첫째를 할게요.둘째를 할게요.둘 다 마쳤어요.', 3],
+  ])('has a full conversation summarised, and does only what it was asked: %s', async (request, answer, answers) => {
+    const { length } = rig.model.requests
+    expect((await ask(request)).text).toBe(answer)
+    expect((await ask('아까 뭐라고 했지?')).text).toBe(`아까 "${request}"라고 하셨어요.`)
+    const sent = rig.model.requests.slice(length)
+    expect(sent.filter(({ summary }) => summary)).toHaveLength(1)
+    expect(sent).toHaveLength(1 + answers + 1)
+  })
+
+  it('does nothing a second time when the connection breaks off during a call', async () => {
+    const file = join(rig.folder, 'done.txt')
+    const refusal = await ask('일하다가 끊어 줘').catch(messageOf)
+    if (column.vendor === 'opencode') expect(refusal).toContain('처리됐을 수 있으니')
+    // The model knows of the call.
+    await ask('안녕')
+    expect(JSON.stringify(rig.model.newestBody)).toContain('done.txt')
+    expect(readFileSync(file, 'utf8')).toBe('한 번\n')
+  })
+
+  itIf(column.vendor === 'opencode')('says how an answer was cut', async () => {
+    expect((await ask('끝이 없는 답 length')).stopReason).toBe('max_tokens')
+    expect((await ask('끝이 없는 답 filter')).stopReason).toBe('refusal')
   })
 
   itIf(column.vendor === 'claude')('rewrites an answer through the gateway of its settings', async () => {

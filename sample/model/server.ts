@@ -70,6 +70,10 @@ async function play(
     else if ('call' in step) {
       const uses = typeof step.call === 'function' ? step.call(request.turn) : step.call
       writer().call(wireCalls(uses, request))
+      if (step.drop === undefined) continue
+      await pause(step.drop, undefined, { signal })
+      response.destroy()
+      return false
     } else if ('fills' in step) writer().fill()
     else if ('wait' in step) await pause(step.wait, undefined, { signal })
     else if ('until' in step) await step.until

@@ -57,6 +57,8 @@ export interface AgentSessionOptions {
    * `decidePermission`.
    */
   mustAsk?(toolCall: PendingToolCall): boolean
+  /** OpenCode and the free engine: whether a tool call may do what must not be done twice. */
+  mayChange?(toolCall: PendingToolCall): boolean
   onMetrics?(record: AgentMetricsRecord): unknown
   onConfigOptions?(options: ConfigOption[]): void
   onExit?(exit: SessionExit): void

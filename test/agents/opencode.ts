@@ -25,6 +25,9 @@ export const opencode: AgentColumn = {
   afterRefusal: '명령을 실행해 볼게요.',
   failures: [
     ['로그인 오류', { message: '로그인이 필요해요' }],
+    // OpenCode would ask again for ever.
+    ['끝이 없는 답 unknown', { message: '다른 모델을 골라 다시 보내 주세요.' }],
+    ['너무 긴 요청', { message: '다른 모델을 골라 다시 보내 주세요.' }],
     ['거절되는 요청', { message: '새 대화에서 다시 시도해 주세요. The request was rejected.' }],
     ['안전 정책에 걸리는 요청', { message: '안전 정책에 걸려' }],
     ['꺼진 모델', { message: '다른 모델을 골라 주세요.' }],

@@ -22,6 +22,7 @@ const {
 const sessionId = 'session-1'
 let status = { type: 'idle' }
 let running = null
+let plugin
 let lastRequest = 1000
 const asked = new Map()
 
@@ -39,6 +40,19 @@ const steps = {
     status = next
   },
   wait,
+  /** Calls one of the app's hooks, as OpenCode does. */
+  async hook([name, input, output]) {
+    const [file] = JSON.parse(process.env.OPENCODE_CONFIG_CONTENT).plugin
+    plugin ??= Object.values(await import(file))[0]()
+    return (await plugin)[name](input, output)
+  },
+  /** A message of the model has begun, or has changed. */
+  async message(change) {
+    const info = { role: 'assistant', sessionID: sessionId, mode: 'build', time: {}, ...change }
+    await steps.hook(['event', { event: { type: 'message.updated', properties: { info } } }])
+    // It waits for the message to arrive.
+    await steps.hook(['chat.params', { sessionID: sessionId, agent: 'title' }])
+  },
   /** Requests a permission and answers with the response. */
   ask: async (options) => {
     const id = ++lastRequest

@@ -194,6 +194,11 @@ export const AGENT_SCENARIOS: Scenario[] = [
       tries ? [{ say: '이번 주 매출은 100만 원이에요.' }] : [{ say: '이번 주 매출은 ' }, { wait: 50 }, { drop: true }],
   },
   {
+    name: 'connection dropped during a call',
+    when: /^일하다가 끊어 줘$/,
+    steps: [{ call: [{ shell: 'echo 한 번 >> done.txt' }], drop: 1_000 }, { say: '다 했어요.' }],
+  },
+  {
     name: 'answer without its end',
     when: /^끝이 없는 답 (length|filter|unknown|missing)$/,
     steps: ({ request }) => [

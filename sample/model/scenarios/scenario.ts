@@ -31,7 +31,8 @@ export type Step =
   /** `every`: milliseconds between pieces; `by`: characters a piece. */
   | { say: string | ((turn: Turn) => string); every?: number; by?: number }
   | { think: string; every?: number }
-  | { call: ToolUse[] | ((turn: Turn) => ToolUse[]) }
+  /** `drop`: the connection closes this many milliseconds after the calls, before the response has ended. */
+  | { call: ToolUse[] | ((turn: Turn) => ToolUse[]); drop?: number }
   /** Before a call: the answer reports a nearly full context, so that the agent summarises the conversation. */
   | { fills: true }
   | { wait: number }

@@ -10,7 +10,6 @@ import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '
 import { buildAgentEnv } from '../../sessions/child-environment.js'
 import { resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
 import { autoApprovePermission } from '../../sessions/permissions.js'
-import { isRateLimitError } from '../../sessions/rate-limit-retry.js'
 import { chooseSessionStart, RESUME_FAILED } from '../../sessions/resume-context.js'
 import { applyPreferredOptions, pickModelOption } from '../../sessions/session-options.js'
 import type {
@@ -83,13 +82,15 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   #stop = new AbortController()
   /** A stopped prompt that the agent still works on. */
   #stoppedPrompt: Promise<void> | null = null
+  /** Ends the running turn with an error. Resolves when the agent has stopped. */
+  #giveUp: (error: Error) => Promise<void> = async () => {}
   readonly #stopMs = this.opts.limits?.stopMs ?? STOP_MS
 
   // Start.
 
-  /** Finds the agent's program and returns how to start it. */
-  protected async resolveLaunch(): Promise<{ launch: AcpLaunch; service: LocalService }> {
-    const { vendor, cwd, env, binPath, reviewReadOnly, mcpServers, mustAsk } = this.opts
+  /** Finds the agent's program and returns how to start it with the app's plugin. */
+  protected async resolveLaunch(plugin: string): Promise<{ launch: AcpLaunch; service: LocalService }> {
+    const { vendor, cwd, env, binPath, reviewReadOnly, mcpServers } = this.opts
     if (vendor !== 'opencode') throw new Error(`알 수 없는 벤더: ${vendor}`)
     const checkEnv = buildAgentEnv(vendor, env)
     const found = resolveVendorBinary(vendor, { checkEnv, binPath })
@@ -100,20 +101,27 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
       )
     }
     const service = await createLocalService('opencode')
-    if (mustAsk) this.#gate = await createToolGate(async (call) => !mustAsk(call) || this.#allows(call))
     const launch = opencodeLaunch(found, checkEnv, service, {
       reviewReadOnly,
       servers: mcpServers.map(({ name }) => name),
-      plugin: this.#gate?.plugin,
+      plugin,
     })
     this.#figma = createFigmaConnector(launch, cwd)
     return { launch, service }
   }
 
   protected override async prepareSession(): Promise<SessionInit> {
-    const { launch, service } = await this.resolveLaunch()
+    const gate = await createToolGate({
+      ...this.opts,
+      sessionId: () => this.sessionId,
+      allows: (call) => this.#allows(call),
+      onRepeat: () => this.answer.breakOff(),
+      giveUp: (error) => this.#giveUp(error),
+    })
+    this.#gate = gate
+    const { launch, service } = await this.resolveLaunch(gate.plugin)
     if (this.disposed) {
-      void this.#gate?.dispose()
+      void gate.dispose()
       throw new Error('세션 시작이 취소됐어요.')
     }
     this.#service = service
@@ -185,7 +193,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   /** Tightens the permissions of a review, and of a session that has to ask and has no other way. */
   async #setRules(agentName: string | null | undefined) {
     const { vendor, cwd, reviewReadOnly } = this.opts
-    const askBeforeChanges = this.opts.askBeforeChanges || (this.#gate !== null && !this.#gate.isLoaded())
+    const askBeforeChanges = this.opts.askBeforeChanges || (this.opts.mustAsk && !this.#gate!.isLoaded())
     if (!reviewReadOnly && !askBeforeChanges) return
     try {
       await setSessionRules(this.#service!, { sessionId: this.sessionId!, cwd, agentName }, (own) =>
@@ -230,7 +238,8 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
         return this.deliver({ ...record, update: { ...update, configOptions } })
       }
       if (update.sessionUpdate === 'agent_message_chunk' && update.content.type === 'text') {
-        const chunk = this.answer.add('', update.content.text)
+        if (this.#gate?.isSummary(update.messageId)) return
+        const chunk = this.answer.add(update.messageId ?? '', update.content.text)
         return this.deliver({ ...record, update: { ...update, ...chunk } })
       }
       this.deliver({ ...record, update: withExitStatus(update) })
@@ -253,7 +262,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   /** Whether the gate has decided on a call before it began. Commands and edits may have a policy besides. */
   #isDecided({ kind }: PendingToolCall) {
     const hasPolicy = this.opts.askBeforeChanges && (kind === 'execute' || kind === 'edit')
-    return !hasPolicy && this.#gate !== null && this.#gate.isLoaded()
+    return !hasPolicy && this.opts.mustAsk !== undefined && this.#gate!.isLoaded()
   }
 
   /** A stop cancels the request. A later answer is ignored. */
@@ -298,22 +307,27 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     if (this.userCancelled || this.disposed) throw requestCancelled()
     this.noteModel(model)
     const prompt = typeof input === 'string' ? [{ type: 'text', text: input }] : input.map(pictureAsFile)
+    this.#gate?.beginTurn()
     const answer = this.#request<PromptResult>('session/prompt', { sessionId: this.sessionId, prompt })
 
     const { signal } = this.#stop
     const answered = new AbortController()
-    const limit = this.#watchTurn(AbortSignal.any([signal, answered.signal]))
+    const failure = new Promise<never>((_, reject) => {
+      this.#giveUp = async (error) => {
+        reject(error)
+        this.#leavePrompt(answer)
+        await Promise.allSettled([this.stopPrompt(), answer])
+      }
+    })
+    this.#watchTurn(AbortSignal.any([signal, answered.signal]))
     try {
-      const result = await Promise.race([answer, limit, this.#endUnconfirmedStop(answer, answered.signal)])
+      const result = await Promise.race([answer, failure, this.#endUnconfirmedStop(answer, answered.signal)])
       // OpenCode reports an ordinary end when the turn was stopped before it began.
-      return signal.aborted ? CANCELLED : result
+      return this.answered ?? (signal.aborted ? CANCELLED : result)
     } catch (error) {
+      if (this.answered) return this.answered
       // Some agents answer an early stop with an error.
       if (signal.aborted && !this.disposed) return CANCELLED
-      if (isRateLimitError(error)) {
-        this.#leavePrompt(answer)
-        void this.stopPrompt().catch(() => {})
-      }
       throw error
     } finally {
       answered.abort()
@@ -323,19 +337,22 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     }
   }
 
-  /** Rejects when the agent would wait too long for its usage limit to reset. */
-  #watchTurn(turnOver: AbortSignal): Promise<never> {
-    return new Promise((_, reject) => {
-      const owner = {
-        requestPermission: async (call: PendingToolCall) => this.#isDecided(call) || this.requestPermission(call),
-        onRetry: (status: RetryStatus) => {
-          const refusal = this.limitError(status)
-          if (refusal) reject(refusal)
-          else this.reportDelay(delayOf(status))
-        },
-      }
-      void watchTurn(this.#service!, { sessionId: this.sessionId!, cwd: this.opts.cwd }, owner, turnOver)
-    })
+  /** The turn's result once its answer is complete, while the agent may still summarise the conversation. */
+  protected get answered(): PromptResult | null {
+    return this.#gate?.result() ?? null
+  }
+
+  #watchTurn(turnOver: AbortSignal) {
+    const owner = {
+      requestPermission: async (call: PendingToolCall) => this.#isDecided(call) || this.requestPermission(call),
+      onRetry: (status: RetryStatus) => {
+        const refusal = this.limitError(status)
+        if (refusal) void this.#giveUp(refusal)
+        else this.reportDelay(delayOf(status))
+      },
+      onBusy: () => this.endDelay(),
+    }
+    void watchTurn(this.#service!, { sessionId: this.sessionId!, cwd: this.opts.cwd }, owner, turnOver)
   }
 
   /** Returns the error that ends the turn instead of a long wait. */

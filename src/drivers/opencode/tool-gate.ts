@@ -6,9 +6,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { closeAtOnce, isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
+import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
 import { TOOL_REFUSED } from '../../sessions/permissions.js'
 import { fieldsOf, nonEmptyOr, parseJson, textOr } from '../../shared/read-value.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
+import { type AnswerInfo, createAnswerLog } from './answer-log.js'
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024
 /** OpenCode would give up a request on which nothing arrives, and the user may take her time. */
@@ -49,39 +51,78 @@ export function toolCallOf({ tool, args, callID }: Record<string, unknown>): Pen
   }
 }
 
-/** OpenCode's permission rules don't reach its subagents, and the user's own settings come before them. */
+/**
+ * OpenCode's permission rules don't reach its subagents, and the user's own settings come before them. Only a plugin sees
+ * the model's messages before their first word, and can keep OpenCode from sending the next request.
+ */
 const pluginCode = (url: string, secret: string) => `
-const ask = async (call) => {
+const ask = async (record) => {
   const response = await fetch(${JSON.stringify(url)}, {
     method: 'POST',
     headers: { authorization: ${JSON.stringify(secret)} },
-    body: JSON.stringify(call),
+    body: JSON.stringify(record),
     timeout: false,
   })
   return response.json()
 }
+let last
+const askInOrder = (record) => (last = Promise.resolve(last).then(() => ask(record)).catch(() => ({})))
 export const WrenfieldToolGate = async () => {
   await ask({})
   return {
-    'tool.execute.before': async ({ tool, callID }, { args }) => {
-      const { refusal } = await ask({ tool, callID, args })
+    'tool.execute.before': async ({ tool, callID, sessionID }, { args }) => {
+      const { refusal } = await ask({ tool, callID, sessionID, args })
       if (refusal) throw new Error(refusal)
+    },
+    event: async ({ event: { type, properties } }) => {
+      if (type === 'message.updated' && properties.info.role === 'assistant') askInOrder({ message: properties.info })
+    },
+    'chat.params': async ({ agent, sessionID }) => {
+      const { refusal } = await askInOrder({ agent, sessionID })
+      if (refusal) throw new Error(refusal)
+    },
+    'experimental.compaction.autocontinue': async ({ sessionID }, output) => {
+      const { isAnswered } = await askInOrder({ sessionID })
+      if (isAnswered) output.enabled = false
     },
   }
 }
 `
 
-/** Has OpenCode ask before every tool call, through a plugin that it loads at its start. */
-export async function createToolGate(allows: (toolCall: PendingToolCall) => Promise<boolean>) {
+interface GateOwner extends Pick<AgentSessionOptions, 'mustAsk' | 'mayChange'> {
+  sessionId(): string | null
+  allows(toolCall: PendingToolCall): Promise<boolean>
+  /** The answer broke off, and the model begins it again. */
+  onRepeat(): void
+  /** Ends the turn with this error. Resolves when OpenCode has stopped. */
+  giveUp(error: Error): Promise<void>
+}
+
+/** Has OpenCode ask before every tool call and every request, through a plugin that it loads at its start. */
+export async function createToolGate({ mustAsk, mayChange, sessionId, allows, onRepeat, giveUp }: GateOwner) {
   const secret = randomBytes(24).toString('hex')
   let isLoaded = false
+  let answers = createAnswerLog()
+  const result = () => answers.result(sessionId() ?? '')
   const reports = new EventEmitter()
   const reported = new Set<string>()
 
   async function answer(request: IncomingMessage): Promise<object> {
-    const call = fieldsOf(parseJson(await readBody(request, MAX_BODY_BYTES)))
+    const record = fieldsOf(parseJson(await readBody(request, MAX_BODY_BYTES)))
     isLoaded = true
-    return call.tool === undefined || (await allows(toolCallOf(call))) ? {} : { refusal: TOOL_REFUSED }
+    const session = textOr(record.sessionID, '')
+    if (record.tool !== undefined) {
+      const call = toolCallOf(record)
+      answers.noteCall(session, mayChange?.(call) ?? false)
+      return !mustAsk?.(call) || (await allows(call)) ? {} : { refusal: TOOL_REFUSED }
+    }
+    if (record.message) answers.note(record.message as AnswerInfo)
+    const { refusal, isRepeated } = answers.request(session, textOr(record.agent, ''))
+    if (isRepeated && session === sessionId()) onRepeat()
+    // The model still knows the calls of a stopped answer, but not those of a failed one.
+    if (refusal && session === sessionId()) await giveUp(new Error(refusal))
+    // A subagent's result is what it says last, so it goes on after its summary.
+    return { refusal, isAnswered: session === sessionId() && result() !== null }
   }
 
   const server = createServer(KEEP_CONNECTIONS, (request, response) => {
@@ -102,6 +143,12 @@ export async function createToolGate(allows: (toolCall: PendingToolCall) => Prom
 
   return {
     plugin: pathToFileURL(file).href,
+    beginTurn() {
+      answers = createAnswerLog()
+    },
+    isSummary: (messageId: string | undefined) => answers.isSummary(messageId),
+    /** The result of the running turn once its answer is complete. OpenCode may still summarise the conversation. */
+    result,
     /** Whether OpenCode has loaded the plugin. Otherwise it doesn't ask. */
     isLoaded: () => isLoaded,
     /** Called when OpenCode has reported a tool call, and so all that its model has written before. */

@@ -36,7 +36,12 @@ function toolCallOf({ id, permission, patterns = [], metadata }: WaitingPermissi
 export async function watchTurn(
   service: Pick<LocalService, 'request'>,
   { sessionId, cwd }: { sessionId: string; cwd: string },
-  owner: { requestPermission(toolCall: PendingToolCall): Promise<boolean>; onRetry(status: RetryStatus): void },
+  owner: {
+    requestPermission(toolCall: PendingToolCall): Promise<boolean>
+    onRetry(status: RetryStatus): void
+    /** Called while the model works. */
+    onBusy(): void
+  },
   turnOver: AbortSignal,
 ) {
   const inFolder = `?directory=${encodeURIComponent(cwd)}`
@@ -64,6 +69,9 @@ export async function watchTurn(
     if (status?.type === 'retry' && status.attempt !== lastAttempt) {
       lastAttempt = status.attempt
       owner.onRetry(status)
+    } else if (status?.type === 'busy') {
+      lastAttempt = undefined
+      owner.onBusy()
     }
     for (const waiting of listOf(permissions)) {
       if (waiting.sessionID === sessionId || seen.has(waiting.id)) continue

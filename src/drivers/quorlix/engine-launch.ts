@@ -54,6 +54,7 @@ export async function prepareQuorlixEngine(
   cwd: string,
   preferred?: string | null,
   command = enginePath(),
+  plugins: string[] = [],
 ): Promise<QuorlixLaunch> {
   const model = modelValue(modelIdOf(preferred, MODELS) ?? MODEL)
   const folders = makeFolders(cwd)
@@ -79,7 +80,7 @@ export async function prepareQuorlixEngine(
   return {
     command,
     args: service.args,
-    env: { ...engineEnvironment(folders, engineConfig(cwd, model)), ...service.env },
+    env: { ...engineEnvironment(folders, engineConfig(cwd, model, plugins)), ...service.env },
     service,
 
     async isPublicUpdate({ sessionId, update }) {
@@ -168,14 +169,14 @@ const engineEnvironment = (folders: ReturnType<typeof makeFolders>, config: obje
   OPENCODE_CONFIG_CONTENT: JSON.stringify(config),
 })
 
-const engineConfig = (cwd: string, model: string) => ({
+const engineConfig = (cwd: string, model: string, plugin: string[]) => ({
   model,
   small_model: model,
   enabled_providers: ['opencode'],
   provider: { opencode: { whitelist: ENGINE_MODELS } },
   share: 'disabled',
   snapshot: false,
-  plugin: [],
+  plugin,
   // The product's tools alone take most of the context; with the engine's default reserve it would summarise the
   // conversation after every short answer.
   compaction: { reserved: 4096 },

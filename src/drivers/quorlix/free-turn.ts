@@ -51,6 +51,8 @@ export interface AttemptControl {
   stop(): Promise<void>
   /** The agent still works on the failed attempt. */
   onStuck(): void
+  /** The answer is complete, and the engine summarises the conversation. */
+  isAnswered(): boolean
 }
 
 /**
@@ -59,7 +61,7 @@ export interface AttemptControl {
  */
 export async function boundAttempt(
   answer: Promise<PromptResult>,
-  { limits: { attemptMs, settleMs }, watchQuota, stop, onStuck }: AttemptControl,
+  { limits: { attemptMs, settleMs }, watchQuota, stop, onStuck, isAnswered }: AttemptControl,
 ): Promise<PromptResult> {
   const over = new AbortController()
   const { signal } = over
@@ -67,8 +69,12 @@ export async function boundAttempt(
     await wait(ms, undefined, { signal: until })
     throw new Error(message)
   }
+  const limit = expire(attemptMs, '무료 모델 응답 시간 초과', signal).catch((error) => {
+    if (isAnswered()) return answer
+    throw error
+  })
   try {
-    return await Promise.race([answer, watchQuota(signal), expire(attemptMs, '무료 모델 응답 시간 초과', signal)])
+    return await Promise.race([answer, watchQuota(signal), limit])
   } catch (error) {
     over.abort()
     const settled = new AbortController()

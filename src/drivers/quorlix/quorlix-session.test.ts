@@ -63,7 +63,7 @@ describe('the free engine', () => {
     })
     await session.start()
     await session.prompt('안녕')
-    expect(text()).toBe('첫째 둘째 셋째')
+    expect(text()).toBe('첫째 둘째 \n\n셋째')
     expect(updates.map(({ update }) => update)).toContainEqual({
       sessionUpdate: 'config_option_update',
       configOptions: shown,
@@ -146,6 +146,27 @@ describe('the free engine', () => {
     expect(session.disposed).toBe(Boolean(error))
     expect(session.configOptions).toEqual(shown)
   })
+
+  it.each([{ error: 'Session too large to compact' }, {}])(
+    'has answered when only its own summary takes too long or fails: %o',
+    async (end) => {
+      const steps = [
+        { message: { id: 'a' } },
+        { say: ['a', '쿠폰을 만들까요?'] },
+        { message: { id: 'a', finish: 'stop' } },
+        { message: { id: 'own', summary: true } },
+        { wait: 1_500 },
+      ]
+      const { session, text } = makeSession(
+        { options, turns: { any: { steps, ...end } } },
+        { limits: { attemptMs: 1_000 } },
+      )
+      await session.start()
+      expect(await session.prompt('안녕')).toEqual({ stopReason: 'end_turn' })
+      expect(text()).toBe('쿠폰을 만들까요?')
+      expect(session.disposed).toBe(false)
+    },
+  )
 
   it('sends nothing when the user stops it before its model was checked', async () => {
     const { session, requests } = makeSession({ options })

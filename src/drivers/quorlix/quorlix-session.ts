@@ -33,10 +33,10 @@ export class QuorlixSession extends AcpAgentSession<QuorlixSessionOptions> {
   /** Updates are checked one after the other. Resolves after the last one. */
   #updateQueue: Promise<void> = Promise.resolve()
 
-  protected override async resolveLaunch() {
+  protected override async resolveLaunch(plugin: string) {
     const { cwd, options, engine = { supported: supported(), path: enginePath() } } = this.opts
     if (!engine.supported) throw new Error(UNSUPPORTED_COMPUTER)
-    this.#quorlixLaunch = await prepareQuorlixEngine(cwd, options?.model, engine.path)
+    this.#quorlixLaunch = await prepareQuorlixEngine(cwd, options?.model, engine.path, [plugin])
     const { command, args, env, service } = this.#quorlixLaunch
     if (!isExecutable(command)) throw new Error('내장 무료 엔진이 준비되지 않았어요. 앱을 다시 설치해 주세요.')
     return { launch: { command, args, env, quiet: true }, service }
@@ -116,7 +116,11 @@ export class QuorlixSession extends AcpAgentSession<QuorlixSessionOptions> {
         watchQuota: (signal) => this.#quorlixLaunch.watchQuota(this.sessionId!, signal),
         stop: () => this.stopPrompt(),
         onStuck: () => this.endAgent(),
+        isAnswered: () => this.answered !== null,
       })
+    } catch (error) {
+      if (this.answered) return this.answered
+      throw error
     } finally {
       // The turn ends after the last update of its answer was delivered.
       let last: Promise<void>

@@ -1,7 +1,9 @@
+import { isTodoWriteCall } from '../../review/ledger-turn.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
 import { autoApprovePermission } from '../../sessions/permissions.js'
 import type { AskRequest, AskResponse, PendingToolCall, SessionUpdate, VendorId } from '../../shared/sessions.js'
+import { toolNameOf } from '../../shared/transcript/tool-titles.js'
 import type { OutsideReading } from '../outside/outside-reading.js'
 import { makeDevPermissionPolicy } from '../project/dev-mode.js'
 import type { TaskProject } from '../project/task-project.js'
@@ -9,6 +11,7 @@ import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
+import { mayChange } from '../turn/cut-off-turn.js'
 import { createMetricsLog } from './agent-metrics.js'
 import type { AgentOptions } from './agent-options.js'
 import type { SessionValues } from './session-steps.js'
@@ -66,9 +69,11 @@ export function createSessionMaker(
       resume,
       options: options.vendorPrefs(vendor),
       emptyTurnRetry: true,
-      // The free engine has no other way to ask.
-      askBeforeChanges: Boolean(devProject) || vendor === 'quorlix',
+      askBeforeChanges: Boolean(devProject),
       mustAsk: outside.mustAsk,
+      mayChange: ({ title, kind, rawInput }) =>
+        !isTodoWriteCall(title, rawInput) &&
+        mayChange({ title, toolName: toolNameOf(title, null, rawInput), toolKind: kind ?? null }),
       // Codex's default. A project's policy doesn't have to see every command.
       ...(devProject && { approvalPolicy: 'on-request' }),
       // In a project Claude Code keeps the developer's own.

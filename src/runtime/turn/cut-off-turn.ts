@@ -25,7 +25,7 @@ const MOMENT_MS = 3_000
 const hasJustEnded = ({ status, endedAt }: TranscriptToolCall) =>
   status === 'completed' && endedAt !== null && Date.now() - endedAt < MOMENT_MS
 
-const mayChange = ({ toolName, title, toolKind }: TranscriptToolCall) =>
+export const mayChange = ({ toolName, title, toolKind }: Pick<TranscriptToolCall, 'toolName' | 'title' | 'toolKind'>) =>
   toolKind !== 'fetch' && !isReadOnlyTool(toolName || title, toolKind)
 
 /**

@@ -1,0 +1,71 @@
+import type { PromptResult } from '../../shared/sessions.js'
+
+/** A message of the model, as OpenCode stores it. */
+export interface AnswerInfo {
+  id: string
+  /** A subagent has a session of its own. */
+  sessionID: string
+  /** The agent that writes it. */
+  mode: string
+  /** A summary of the conversation, for the model itself. */
+  summary?: boolean
+  /** How the message ended. */
+  finish?: string
+  time: { completed?: number }
+}
+
+const CUT: Record<string, PromptResult['stopReason']> = { length: 'max_tokens', 'content-filter': 'refusal' }
+const MOST_IN_VAIN = 5
+
+export const MAY_BE_DONE = '답하다가 연결이 끊겨 멈췄어요. 하던 일은 처리됐을 수 있으니 결과를 먼저 확인해 주세요.'
+export const IN_VAIN = '이 모델로는 답을 끝내지 못해서 멈췄어요. 다른 모델을 골라 다시 보내 주세요.'
+
+/** Follows how the model's messages of one turn end: OpenCode goes on after some where it must not. */
+export function createAnswerLog() {
+  const messages = new Map<string, AnswerInfo & { isRequested?: boolean; hasCalls?: boolean; hasChanges?: boolean }>()
+  const messagesOf = (sessionId: string) => [...messages.values()].filter(({ sessionID }) => sessionID === sessionId)
+
+  return {
+    /** Called when a message begins, and with its changes. Those of an earlier turn may come late. */
+    note(info: AnswerInfo) {
+      const known = messages.get(info.id)
+      if (known) known.finish = info.finish
+      else if (!info.time.completed) messages.set(info.id, info)
+    },
+    /** Called before a tool call runs. */
+    noteCall(sessionId: string, mayChange: boolean) {
+      const caller = messagesOf(sessionId).at(-1)
+      if (!caller) return
+      caller.hasCalls = true
+      caller.hasChanges ||= mayChange
+    },
+    isSummary: (messageId = '') => messages.get(messageId)?.summary === true,
+
+    /** The result of a turn whose answer is complete, whatever OpenCode still does; null for any other. */
+    result(sessionId: string): PromptResult | null {
+      const { finish = 'unknown', hasCalls } = messagesOf(sessionId).findLast(({ summary }) => !summary) ?? {}
+      if (hasCalls || ['tool-calls', 'unknown'].includes(finish)) return null
+      return { stopReason: CUT[finish] ?? 'end_turn' }
+    },
+
+    /**
+     * Called before each request to the model. `refusal`: why this agent must not send it; `isRepeated`: the answer has
+     * broken off.
+     */
+    request(sessionId: string, agent: string): { refusal?: string; isRepeated?: boolean } {
+      const all = messagesOf(sessionId)
+      const message = all.at(-1)
+      // Titles are written without a message.
+      if (message?.mode !== agent) return {}
+      const { isRequested, hasChanges, summary } = message
+      message.isRequested = true
+      // The connection broke off, and the model doesn't know of the call.
+      if (hasChanges) return { refusal: MAY_BE_DONE }
+      const hasGotOn = all.findLastIndex(
+        ({ summary, finish = 'unknown', hasCalls }, index) =>
+          !summary && (hasCalls || finish !== 'unknown') && !all[index + 1]?.summary,
+      )
+      return all.length - 1 - hasGotOn > MOST_IN_VAIN ? { refusal: IN_VAIN } : { isRepeated: isRequested && !summary }
+    },
+  }
+}
