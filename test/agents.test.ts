@@ -254,7 +254,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(readFileSync(file, 'utf8')).toBe('한 번\n')
   })
 
-  itIf(column.vendor === 'opencode')('says how an answer was cut', async () => {
+  it('says how an answer was cut', async () => {
     expect((await ask('끝이 없는 답 length')).stopReason).toBe('max_tokens')
     expect((await ask('끝이 없는 답 filter')).stopReason).toBe('refusal')
   })

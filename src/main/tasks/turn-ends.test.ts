@@ -86,6 +86,7 @@ test.each<[string, Play, string, string | null]>([
   ['a change', (it) => call(it, 'mcp__wrenfield__create_coupon', []), MAY_BE_DONE, '렌필드 · create_coupon'],
   ['a change that has just ended', (it) => call(it, 'mcp__wrenfield__create_coupon'), MAY_BE_DONE, null],
   ['a change that failed', (it) => call(it, 'mcp__wrenfield__create_coupon', ['failed']), SEND_AGAIN, null],
+  ['a skill that was just read', (it) => call(it, 'Skill'), SEND_AGAIN, null],
   ['a look', (it) => call(it, 'mcp__wrenfield__get_sales', []), SEND_AGAIN, null],
   ['a look through the search', (it) => call(it, execute, [], { name: 'get_sales' }), SEND_AGAIN, null],
   [

@@ -29,7 +29,7 @@ const isAgentNote = (path: string) => {
 /** The app's own servers. They ask by themselves where it is necessary. */
 const OWN_SERVER = /^wrenfield(-[a-z]+)?$/
 /** What agents have beside commands, files and the web. None of these reaches out of the conversation. */
-const INNER_TOOL =
+export const INNER_TOOL =
   /^(Skill|ToolSearch|BashOutput|Kill(Shell|Bash)|Task\w*|Todo\w*|AskUserQuestion|E(nter|xit)PlanMode|StructuredOutput|ListMcpResources(Tool)?|skill|task|todo(read|write)|invalid|question|plan_(enter|exit)|lsp)$/
 /** By the name that its author has given it, a tool of another server reads, or clicks as a person would. */
 const HARMLESS_NAME =

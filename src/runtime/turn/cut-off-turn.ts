@@ -3,6 +3,7 @@ import { isReadOnlyTool } from '../../review/review-policy.js'
 import { createTranscript } from '../../shared/transcript/transcript-model.js'
 import { isOpenCall } from '../../shared/transcript/turn-activity.js'
 import type { TranscriptItem, TranscriptToolCall } from '../../shared/transcript.js'
+import { INNER_TOOL } from '../outside/ask-rules.js'
 
 const BROKE_OFF = ['답하다가 여기서 끊겼어요.', '이어서 해 달라고 해 주세요.'] as const
 /** How a turn can end without a whole answer: what has happened, and what helps. */
@@ -26,7 +27,9 @@ const hasJustEnded = ({ status, endedAt }: TranscriptToolCall) =>
   status === 'completed' && endedAt !== null && Date.now() - endedAt < MOMENT_MS
 
 export const mayChange = ({ toolName, title, toolKind }: Pick<TranscriptToolCall, 'toolName' | 'title' | 'toolKind'>) =>
-  toolKind !== 'fetch' && !isReadOnlyTool(toolName || title, toolKind)
+  // A subagent's calls aren't reported.
+  toolKind === 'think' ||
+  (toolKind !== 'fetch' && !INNER_TOOL.test(title) && !isReadOnlyTool(toolName || title, toolKind))
 
 /**
  * Returns the line for the user about a turn that was cut off. A call without its result may have been carried out all the
