@@ -92,7 +92,12 @@ it.each<[string, unknown, string]>([
   expect(describeWith('update_crm_coupon', { filters }, properties).known).toEqual([['대상 조건', text]])
 })
 
-it('gives a field no name on which the kinds of an object disagree', () => {
+it('gives a field no name that another one has, or on which the kinds of an object disagree', () => {
+  const days = { from: { description: '날짜' }, to: { $ref: '#/properties/from' } }
+  expect(describeWith('x', { from: 1, to: 2 }, days).known).toEqual([
+    ['from', '1'],
+    ['to', '2'],
+  ])
   const properties = { discount: { description: '할인', oneOf: [RATE, AMOUNT] } }
   const { known } = describeWith('x', { discount: { rate: 5_000, until: '2030-01-01' } }, properties)
   expect(known).toEqual([['할인', '(rate: 5,000, 마지막 날: 2030-01-01)']])

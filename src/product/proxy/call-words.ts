@@ -131,14 +131,17 @@ export function createCallWords() {
         const known = schemas.flatMap((schema) => Object.entries(fieldsOf(schema.properties)))
         const values = new Map(Object.entries(value))
         const fields = new Set([...known.map(([field]) => field), ...values.keys()])
-        return [...fields].flatMap((field) => {
+        const parts = [...fields].flatMap((field) => {
           if (!values.has(field)) return []
           const meanings = known.filter(([key]) => key === field).map(([, schema]) => schemasOf(schema, inputSchema))
           const [label, other] = new Set(meanings.map((schemas) => labelOf(field, schemas)))
           // The name of a field that the tool doesn't know is the agent's own text.
           const shown = label === undefined ? JSON.stringify(field) : other === undefined ? label : field
-          return [[shown, textOf(field, values.get(field), meanings.flat(), isPart)]]
+          return [{ field, shown, text: textOf(field, values.get(field), meanings.flat(), isPart) }]
         })
+        // Fields of one type can have its description.
+        const isShared = (label: string) => parts.filter(({ shown }) => shown === label).length > 1
+        return parts.map(({ field, shown, text }) => [isShared(shown) ? field : shown, text])
       }
 
       const fields = Object.entries(input)
