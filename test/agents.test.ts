@@ -6,7 +6,7 @@ import type { ClaudeSdkSession, ClaudeSessionOptions } from '../src/drivers/clau
 import { type ClaudeSdk, loadSdk } from '../src/drivers/claude/sdk.js'
 import { prepareWorkspace } from '../src/product/agent-workspace.js'
 import type { AgentSessionOptions } from '../src/sessions/agent-session-options.js'
-import { describeFailure, describeSessionError } from '../src/sessions/failure-words.js'
+import { describeFailure, describeSessionError, reasonOf } from '../src/sessions/failure-words.js'
 import { messageOf } from '../src/shared/message-of.js'
 import { claude } from './agents/claude.js'
 import { codex } from './agents/codex.js'
@@ -273,6 +273,13 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     const error = await agent.session.prompt(request).catch((reason) => reason)
     expect(error).toMatchObject(code ? { code } : {})
     expect(describeFailure(error, 'Agent')).toContain(message)
+  })
+
+  it('reports a text that is longer than the memory of its model as too long', async () => {
+    const other = await rig.open()
+    const error = await other.session.prompt('주문이 늘었어요. '.repeat(102_000)).catch((reason) => reason)
+    other.session.dispose()
+    expect(reasonOf(error)).toBe('context')
   })
 
   itIf(column.features.includes('steering'))('takes a word into the running turn', async () => {

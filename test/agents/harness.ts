@@ -91,10 +91,10 @@ const FOREIGN_VARIABLES = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'OPENROU
 const PROXY = 'http://127.0.0.1:9'
 
 /** A real agent program with a home of its own, on a sample model. Sessions are made one after the other. */
-export async function startAgentRig({ vendor, options }: AgentColumn, limits: { largestRequest?: number } = {}) {
+export async function startAgentRig({ vendor, options }: AgentColumn) {
   for (const name of FOREIGN_VARIABLES) vi.stubEnv(name, FOREIGN_KEY)
   for (const name of ['HTTP_PROXY', 'HTTPS_PROXY']) vi.stubEnv(name, PROXY)
-  const model = await startSampleModel({ scenarios: [...TEST_SCENARIOS, COUPON_SCENARIO, ...SCENARIOS], ...limits })
+  const model = await startSampleModel({ scenarios: [...TEST_SCENARIOS, COUPON_SCENARIO, ...SCENARIOS] })
   const coupons = await startCouponServer()
   const { folder: home, remove } = makeHomeFolder(vendor)
   const folder = join(home, 'shop')
