@@ -2,6 +2,7 @@
 
 import { EventEmitter, once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
+import { singleFlight } from '../../base/single-flight.js'
 import { useSystemNetwork } from '../../base/system-network.js'
 import { parseJson } from '../../shared/read-value.js'
 import { createProxy } from './create-proxy.js'
@@ -13,13 +14,14 @@ const ROUTE_MS = 5_000
 
 const settings = readProxySettings(process.env)
 const app = new EventEmitter()
-const proxy = createProxy(settings, process.env, async () => {
+const renewToken = singleFlight(async () => {
   // Only the app gives a secret, and answers.
   if (settings.secret === null) return false
   process.stdout.write('TOKEN_REFUSED\n')
   const [answer] = await once(app, 'renewal')
   return answer === 'true'
 })
+const proxy = createProxy(settings, process.env, renewToken)
 process.stdin.once('end', () => process.exit(0))
 
 /** Newer versions of Node's `readline` also end a line at U+2028, which the user's words may contain. */
