@@ -38,8 +38,7 @@ const TEST_SCENARIOS: Scenario[] = [
   {
     name: 'connection that breaks once, before a long thought',
     when: /^한 번 끊고 생각해 줘$/,
-    steps: (_turn, tries) =>
-      tries ? [{ wait: 1_500 }, { think: '먼저 쿠폰부터 보자.' }, { hang: true }] : [{ drop: true }],
+    steps: (_turn, tries) => (tries ? [{ think: '먼저 쿠폰부터 보자.' }, { hang: true }] : [{ drop: true }]),
   },
   {
     name: 'long command',

@@ -115,7 +115,10 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
       ...this.opts,
       sessionId: () => this.sessionId,
       allows: (call) => this.#allows(call),
-      onRepeat: () => this.answer.breakOff(),
+      onRepeat: () => {
+        this.answer.breakOff()
+        this.endDelay()
+      },
       giveUp: (error) => this.#giveUp(error),
     })
     this.#gate = gate
@@ -238,7 +241,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
         return this.deliver({ ...record, update: { ...update, configOptions } })
       }
       if (update.sessionUpdate === 'agent_message_chunk' && update.content.type === 'text') {
-        if (this.#gate?.isSummary(update.messageId)) return
+        if (this.#gate?.answers.isSummary(update.messageId)) return
         const chunk = this.answer.add(update.messageId ?? '', update.content.text)
         return this.deliver({ ...record, update: { ...update, ...chunk } })
       }
@@ -307,7 +310,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     if (this.userCancelled || this.disposed) throw requestCancelled()
     this.noteModel(model)
     const prompt = typeof input === 'string' ? [{ type: 'text', text: input }] : input.map(pictureAsFile)
-    this.#gate?.beginTurn()
+    this.#gate?.answers.beginTurn()
     const answer = this.#request<PromptResult>('session/prompt', { sessionId: this.sessionId, prompt })
 
     const { signal } = this.#stop
@@ -337,9 +340,9 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     }
   }
 
-  /** The turn's result once its answer is complete, while the agent may still summarise the conversation. */
+  /** The turn's result once its answer is complete, though the agent may still work. */
   protected get answered(): PromptResult | null {
-    return this.#gate?.result() ?? null
+    return this.#gate?.answers.result(this.sessionId) ?? null
   }
 
   #watchTurn(turnOver: AbortSignal) {
@@ -350,7 +353,6 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
         if (refusal) void this.#giveUp(refusal)
         else this.reportDelay(delayOf(status))
       },
-      onBusy: () => this.endDelay(),
     }
     void watchTurn(this.#service!, { sessionId: this.sessionId!, cwd: this.opts.cwd }, owner, turnOver)
   }

@@ -23,9 +23,11 @@ export const IN_VAIN = '이 모델로는 답을 끝내지 못해서 멈췄어요
 /** Follows how the model's messages of one turn end: OpenCode goes on after some where it must not. */
 export function createAnswerLog() {
   const messages = new Map<string, AnswerInfo & { isRequested?: boolean; hasCalls?: boolean; hasChanges?: boolean }>()
-  const messagesOf = (sessionId: string) => [...messages.values()].filter(({ sessionID }) => sessionID === sessionId)
+  const messagesOf = (sessionId: string | null) =>
+    [...messages.values()].filter(({ sessionID }) => sessionID === sessionId)
 
   return {
+    beginTurn: () => messages.clear(),
     /** Called when a message begins, and with its changes. Those of an earlier turn may come late. */
     note(info: AnswerInfo) {
       const known = messages.get(info.id)
@@ -41,8 +43,8 @@ export function createAnswerLog() {
     },
     isSummary: (messageId = '') => messages.get(messageId)?.summary === true,
 
-    /** The result of a turn whose answer is complete, whatever OpenCode still does; null for any other. */
-    result(sessionId: string): PromptResult | null {
+    /** The turn's result once its answer is complete. OpenCode may still summarise the conversation. */
+    result(sessionId: string | null): PromptResult | null {
       const { finish = 'unknown', hasCalls } = messagesOf(sessionId).findLast(({ summary }) => !summary) ?? {}
       if (hasCalls || ['tool-calls', 'unknown'].includes(finish)) return null
       return { stopReason: CUT[finish] ?? 'end_turn' }

@@ -102,8 +102,7 @@ interface GateOwner extends Pick<AgentSessionOptions, 'mustAsk' | 'mayChange'> {
 export async function createToolGate({ mustAsk, mayChange, sessionId, allows, onRepeat, giveUp }: GateOwner) {
   const secret = randomBytes(24).toString('hex')
   let isLoaded = false
-  let answers = createAnswerLog()
-  const result = () => answers.result(sessionId() ?? '')
+  const answers = createAnswerLog()
   const reports = new EventEmitter()
   const reported = new Set<string>()
 
@@ -118,11 +117,12 @@ export async function createToolGate({ mustAsk, mayChange, sessionId, allows, on
     }
     if (record.message) answers.note(record.message as AnswerInfo)
     const { refusal, isRepeated } = answers.request(session, textOr(record.agent, ''))
-    if (isRepeated && session === sessionId()) onRepeat()
-    // The model still knows the calls of a stopped answer, but not those of a failed one.
-    if (refusal && session === sessionId()) await giveUp(new Error(refusal))
     // A subagent's result is what it says last, so it goes on after its summary.
-    return { refusal, isAnswered: session === sessionId() && result() !== null }
+    if (session !== sessionId()) return { refusal }
+    if (isRepeated) onRepeat()
+    // The model still knows the calls of a stopped answer, but not those of a failed one.
+    if (refusal) await giveUp(new Error(refusal))
+    return { refusal, isAnswered: answers.result(session) !== null }
   }
 
   const server = createServer(KEEP_CONNECTIONS, (request, response) => {
@@ -143,12 +143,7 @@ export async function createToolGate({ mustAsk, mayChange, sessionId, allows, on
 
   return {
     plugin: pathToFileURL(file).href,
-    beginTurn() {
-      answers = createAnswerLog()
-    },
-    isSummary: (messageId: string | undefined) => answers.isSummary(messageId),
-    /** The result of the running turn once its answer is complete. OpenCode may still summarise the conversation. */
-    result,
+    answers,
     /** Whether OpenCode has loaded the plugin. Otherwise it doesn't ask. */
     isLoaded: () => isLoaded,
     /** Called when OpenCode has reported a tool call, and so all that its model has written before. */

@@ -36,12 +36,7 @@ function toolCallOf({ id, permission, patterns = [], metadata }: WaitingPermissi
 export async function watchTurn(
   service: Pick<LocalService, 'request'>,
   { sessionId, cwd }: { sessionId: string; cwd: string },
-  owner: {
-    requestPermission(toolCall: PendingToolCall): Promise<boolean>
-    onRetry(status: RetryStatus): void
-    /** Called while the model works. */
-    onBusy(): void
-  },
+  owner: { requestPermission(toolCall: PendingToolCall): Promise<boolean>; onRetry(status: RetryStatus): void },
   turnOver: AbortSignal,
 ) {
   const inFolder = `?directory=${encodeURIComponent(cwd)}`
@@ -69,10 +64,7 @@ export async function watchTurn(
     if (status?.type === 'retry' && status.attempt !== lastAttempt) {
       lastAttempt = status.attempt
       owner.onRetry(status)
-    } else if (status?.type === 'busy') {
-      lastAttempt = undefined
-      owner.onBusy()
-    }
+    } else if (status?.type === 'busy') lastAttempt = undefined
     for (const waiting of listOf(permissions)) {
       if (waiting.sessionID === sessionId || seen.has(waiting.id)) continue
       seen.add(waiting.id)
