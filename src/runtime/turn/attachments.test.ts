@@ -20,7 +20,7 @@ const file = (name: string, bytes: Buffer | string) => {
 const image = { type: 'image', mimeType: 'image/png' }
 const link = (name: string) => ({ type: 'resource_link', name, uri: pathToFileURL(join(home, name)).href })
 const pasted = (bytes: Buffer, name = 'pasted.png') => ({ kind: 'data' as const, data: bytes.toString('base64'), name })
-const named = (name: string) => ({ type: 'text', text: `[@${name}](${link(name).uri})` })
+const named = (name: string) => ({ type: 'text', text: expect.stringContaining(`[@${name}](${link(name).uri})`) })
 const webp = Buffer.from('RIFF0000WEBP')
 const converted = { type: 'image', mimeType: 'image/webp', data: webp.toString('base64') }
 const header = (hex: string) => Buffer.concat([Buffer.from(hex, 'hex'), Buffer.alloc(20)])

@@ -55,10 +55,17 @@ export interface SentAttachments {
   refusals: string[]
 }
 
-/** Some agents put a linked file into each of their requests, so a large one is only named. */
+/**
+ * OpenCode puts a linked file into each of its requests, and stands still for minutes if it is large. So one is only
+ * named: the agent reads what it needs.
+ */
 function fileBlock(path: string, name: string, size: number): PromptBlock {
   const uri = pathToFileURL(path).href
-  return size > MAX_INLINE_BYTES ? { type: 'text', text: `[@${name}](${uri})` } : { type: 'resource_link', uri, name }
+  if (size <= MAX_INLINE_BYTES) return { type: 'resource_link', uri, name }
+  return {
+    type: 'text',
+    text: `[@${name}](${uri}) (큰 파일이니 통째로 열지 말고 명령으로 필요한 부분만 꺼내 읽으세요.)`,
+  }
 }
 
 const imageBlock = (picture: Buffer, path: string): ImageContent => ({
