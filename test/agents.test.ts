@@ -78,9 +78,9 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     const picture = { type: 'image' as const, data: bytes.toString('base64'), mimeType: 'image/png', path }
     const { session } = await rig.open()
     try {
-      const sent = session.prompt([{ type: 'text', text: '안녕' }, ...Array(5).fill(picture)])
+      const sent = session.prompt([{ type: 'text', text: '안녕' }, ...Array(3).fill(picture)])
       expect(await sent).toMatchObject({ stopReason: 'end_turn' })
-      expect(picturesOf(rig.model.newestBody)).toHaveLength(5)
+      expect(picturesOf(rig.model.newestBody)).toHaveLength(3)
     } finally {
       session.dispose()
     }

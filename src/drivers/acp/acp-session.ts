@@ -12,6 +12,7 @@ import { resolveVendorBinary } from '../../sessions/executables/vendor-binary.js
 import { autoApprovePermission } from '../../sessions/permissions.js'
 import { chooseSessionStart, RESUME_FAILED } from '../../sessions/resume-context.js'
 import { applyPreferredOptions, pickModelOption } from '../../sessions/session-options.js'
+import { messageOf } from '../../shared/message-of.js'
 import type {
   AgentCapabilities,
   ConfigOption,
@@ -32,7 +33,7 @@ import { askingRules, reviewRules, setSessionRules } from '../opencode/session-r
 import { createSubagentTracker } from '../opencode/subagents.js'
 import { createToolGate, type ToolGate } from '../opencode/tool-gate.js'
 import { planOfTodos, withExitStatus } from '../opencode/tool-results.js'
-import { watchTurn } from '../opencode/turn-watcher.js'
+import { hasBegun, watchTurn } from '../opencode/turn-watcher.js'
 import { connectToAgent } from './agent-connection.js'
 
 export const STEER_METHOD = '_session/steering'
@@ -311,9 +312,17 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     this.noteModel(model)
     const prompt = typeof input === 'string' ? [{ type: 'text', text: input }] : input.map(pictureAsFile)
     this.#gate?.answers.beginTurn()
-    const answer = this.#request<PromptResult>('session/prompt', { sessionId: this.sessionId, prompt })
-
     const { signal } = this.#stop
+    const send = () => this.#request<PromptResult>('session/prompt', { sessionId: this.sessionId, prompt })
+    const sentAt = Date.now()
+    const answer = send().catch(async (error) => {
+      // After a busy moment, OpenCode sends it to its own service on a connection that has been closed meanwhile.
+      const session = { sessionId: this.sessionId!, cwd: this.opts.cwd }
+      const isLost = messageOf(error).endsWith('OpenCode service failure')
+      if (!isLost || (await hasBegun(this.#service!, session, sentAt)) || signal.aborted) throw error
+      console.warn('[acp] sends a prompt again that never reached its conversation')
+      return send()
+    })
     const answered = new AbortController()
     const failure = new Promise<never>((_, reject) => {
       this.#giveUp = async (error) => {

@@ -29,6 +29,19 @@ function toolCallOf({ id, permission, patterns = [], metadata }: WaitingPermissi
   return { ...call, title: command, rawInput: { ...metadata, command } }
 }
 
+/** Returns whether a prompt that was sent at that time has reached its conversation; also true when nobody can say. */
+export async function hasBegun(
+  service: Pick<LocalService, 'request'>,
+  { sessionId, cwd }: { sessionId: string; cwd: string },
+  sentAt: number,
+): Promise<boolean> {
+  const path = `/session/${sessionId}/message?limit=1&directory=${encodeURIComponent(cwd)}`
+  return service
+    .request<{ info: { time: { created: number } } }[]>(path, path, AbortSignal.timeout(REPLY_MS))
+    .then((newest) => newest.some(({ info }) => info.time.created >= sentAt))
+    .catch(() => true)
+}
+
 /**
  * Polls the local service, until `turnOver`, for what ACP doesn't report: the permission requests of subagents, and
  * that the model didn't answer, so that OpenCode waits and tries again.
