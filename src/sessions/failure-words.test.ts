@@ -23,6 +23,10 @@ it.each([
     'Codex 서버와 연결이 끊겼어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
   ],
   [failureOf('context', 'ran out of room'), '대화가 너무 길어서 답하지 못했어요. 새 대화를 열어 이어서 해 주세요.'],
+  [
+    new Error('unexpected status 502 Bad Gateway: <html><meta http-equiv="Content-Security-Policy" content="x">'),
+    'Codex 서버에 일시적인 문제가 있어 답하지 못했어요. 잠시 뒤 다시 시도해 주세요.',
+  ],
   [new Error('boom {"a":'), 'Codex가 답하지 못했어요. 다시 시도해 주세요. boom'],
   [new Error('Claude 계정 상태를 확인해 주세요 (account_on_hold)'), 'Claude 계정 상태를 확인해 주세요.'],
   [new Error('Claude 턴이 실패했어요: error_max_turns'), 'Claude 턴이 실패했어요: error_max_turns'],

@@ -44,7 +44,7 @@ const SIGNS: readonly [RegExp, FailureReason][] = [
   // It may name the credits that would lift it.
   [/usage limit/i, 'limit'],
   [/^to use .{0,20} with your .{0,20} plan/i, 'plan'],
-  [/safeguards|usage policy|content.{0,15}(policy|filter)|(inappropriate|sensitive) content/i, 'policy'],
+  [/safeguards|usage policy|content.(management.)?(policy|filter)|(inappropriate|sensitive) content/i, 'policy'],
   [status('402'), 'spending'],
   [/\bcredits?\b|\bbalance\b|billing|payment|\bspend|key limit/i, 'spending'],
   // The account is known, but may not do this.

@@ -46,12 +46,13 @@ function resetTimeIn(message: string): number | undefined {
 /** Returns the error of a failed turn, with Codex's own words unless the task runtime handles it. */
 export function describeTurnError(error: TurnError | null | undefined, fallback = 'Codex 턴이 실패했어요.'): Error {
   const { name, status, message } = readInfo(error)
+  const told = reasonOfText(message)
   // Used-up credits and a plan without Codex have the same name. Waiting doesn't help there.
-  if (name === 'usageLimitExceeded' && !['spending', 'plan'].includes(reasonOfText(message))) {
+  if (name === 'usageLimitExceeded' && !['spending', 'plan'].includes(told)) {
     return Object.assign(failureOf('limit', message), { code: 'rate_limit', resetAt: resetTimeIn(message) })
   }
   if (name === 'unauthorized' || status === 401) return loginNeeded()
-  const reason = REASONS[name]
+  const reason = name === 'badRequest' && told === 'unknown' ? 'rejected' : REASONS[name]
   // With a status, the server has answered. Codex quotes it.
   return failureOf(reason === 'connection' && status ? undefined : reason, message || fallback)
 }

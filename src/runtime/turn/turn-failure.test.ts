@@ -26,6 +26,10 @@ it.each([
     codexStatus(403, '{"detail":"Unauthorized: country not supported"}'),
     `Codex ${REJECTED} Unauthorized: country not supported`,
   ],
+  [
+    codex('{"detail":"No tool output found for function call call_1."}', 'badRequest'),
+    `Codex ${REJECTED} No tool output found for function call call_1.`,
+  ],
   [codexStatus(403, '<html><body>Access denied</body></html>'), `Codex ${REJECTED}`],
   [
     codex('You’ve hit your usage limit. Purchase more credits or try again at 2:48 PM.', 'usageLimitExceeded'),
