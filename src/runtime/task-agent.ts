@@ -1,11 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { isInsideReal } from '../base/path-containment.js'
 import { isShopPage } from '../browser/shop-pages.js'
-import { createAnswerTracker } from '../sessions/answer-rewrite/answer-tracker.js'
 import { createAskBroker } from '../sessions/ask-broker.js'
 import { createRestartScheduler } from '../sessions/restart-scheduler.js'
 import { createSubagentActivity } from '../sessions/subagent-activity.js'
-import { splitSystemNotice } from '../shared/transcript/system-notice.js'
 import { sessionPathOf } from '../tasks/conversation-record.js'
 import type { AddFeatures, TaskFrame } from './features/task-parts.js'
 import { createOutsideReading } from './outside/outside-reading.js'
@@ -41,18 +39,15 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
 
   // From the agent to the chat page.
   const subagents = createSubagentActivity({ onChange: tasks.scheduleTaskState })
-  const answerTracker = createAnswerTracker({ splitNotice: splitSystemNotice })
   const turnWatch = createTurnWatch({ isOver: () => task.closed || activity.get().status === 'stopped' })
   const onUpdate = createUpdateFeed(services, task, {
     subagents,
-    answerTracker,
     turnWatch,
     onOtherToolEnd: () => shop.link.clearReadCache(),
   })
   const askBroker = createAskBroker({
     onAsk(ask) {
       activity.ask(ask.askId)
-      answerTracker.cut()
       turnWatch.trackAsk(ask.askId, ask.request)
       sendToChat('agent.onAsk', ask)
     },
@@ -143,7 +138,6 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     userInput,
     turnSteps,
     turnWatch,
-    answerTracker,
   })
   handleChatRequests(services, task, requests, {
     shop,
@@ -153,7 +147,6 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     askBroker,
     turnSteps,
     turnWatch,
-    answerTracker,
     runPrompt,
     pagePart: () => pagePart,
   })

@@ -25,8 +25,8 @@ export function createTaskConversation(
   let { items, reminder } = closeCutOffTurn(record?.items ?? [])
   /** Makes the summary of what was said before the next prompt, which begins with it, once. */
   let summaryOf: typeof buildHandoffContext = () => ''
-  /** The part of the conversation for which that was last taken. */
-  let takenFor = 0
+  /** What the last prompt took, and for which part of the conversation. */
+  let taken = { part: 0, summary: '', reminder: '' }
   /** Set while the last save has failed. It is repeated: the user may have made room on the disk. */
   let unsaved: Facts | null = null
   let retryTimer: ReturnType<typeof setTimeout> | null = null
@@ -192,19 +192,21 @@ export function createTaskConversation(
       const items = ownItems()
       const answered = items.findLastIndex((item) => item?.kind !== 'user')
       const said = items.filter((item, index) => index <= answered || item.kind !== 'user' || item.text !== request)
-      const taken = [summaryOf(said), reminder].filter(Boolean).join('\n\n')
+      taken = { part: present().part, summary: summaryOf(said), reminder }
       summaryOf = () => ''
       reminder = ''
-      takenFor = present().part
-      return taken
+      return [taken.summary, taken.reminder].filter(Boolean).join('\n\n')
     },
     /** Puts a line about this turn before the next prompt. Another member may have signed in since. */
     remind(line: string) {
-      if (takenFor === present().part) reminder = line
+      if (taken.part === present().part) reminder = line
     },
     /** For a prompt that failed before any output. Another member may have signed in since. */
-    giveBack(taken: string) {
-      if (takenFor === present().part && !summaryOf(ownItems())) summaryOf = () => taken
+    giveBack() {
+      const { part, summary } = taken
+      if (part !== present().part) return
+      reminder ||= taken.reminder
+      if (!summaryOf(ownItems())) summaryOf = () => summary
     },
   }
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { ScriptedSession } from '../../../test/support/scripted-agent.js'
 import { prepareTasks, prompted, promptOf } from '../../../test/support/scripted-task.js'
 import type { AgentUpdate } from '../../shared/sessions.js'
@@ -10,9 +10,15 @@ let calls = 0
 let late: AgentUpdate | undefined
 type Status = 'in_progress' | 'completed' | 'failed'
 /** The agent calls a tool, and reports how far it has come. */
-function call(session: ScriptedSession, title: string, statuses: Status[] = ['completed'], rawInput: object = {}) {
+function call(
+  session: ScriptedSession,
+  title: string,
+  statuses: Status[] = ['completed'],
+  rawInput: object = {},
+  kind = 'other',
+) {
   const toolCallId = `call-${++calls}`
-  const tool = { toolCallId, title, kind: 'other', rawInput, locations: [] }
+  const tool = { toolCallId, title, kind, rawInput, locations: [] }
   session.update({ sessionUpdate: 'tool_call', status: 'in_progress', ...tool })
   for (const status of statuses) session.update({ sessionUpdate: 'tool_call_update', toolCallId, status })
   late = { sessionUpdate: 'tool_call_update', toolCallId, status: 'failed' }
@@ -36,6 +42,13 @@ test.each<[string, Play, string | Error, string | null]>([
     '답이 오지',
   ],
   ['a to-do list after the answer', (it) => [half(it), call(it, 'Update TODOs')], 'end_turn', null],
+  [
+    'a pointer after the answer',
+    (it) => [half(it), call(it, 'mcp__wrenfield-screen__screen_highlight')],
+    'end_turn',
+    null,
+  ],
+  ['a note after the answer', (it) => [half(it), call(it, 'Write /data/claude-memory/a/shop.md')], 'end_turn', null],
   ['a question', (it) => [call(it, 'Read'), it.askUser({ kind: 'question', questions: [] })], 'end_turn', null],
   ['the length limit', half, 'max_tokens', '답이 너무 길어서'],
   ['a content filter', half, 'refusal', '안전 정책에'],
@@ -87,6 +100,9 @@ test.each<[string, Play, string, string | null]>([
   ['a change that has just ended', (it) => call(it, 'mcp__wrenfield__create_coupon'), MAY_BE_DONE, null],
   ['a change that failed', (it) => call(it, 'mcp__wrenfield__create_coupon', ['failed']), SEND_AGAIN, null],
   ['a skill that was just read', (it) => call(it, 'Skill'), SEND_AGAIN, null],
+  ['a to-do list', (it) => call(it, 'Update TODOs', ['completed'], {}, 'think'), SEND_AGAIN, null],
+  ['a command that reads', (it) => call(it, "sed -n '1,200p' SKILL.md", [], {}, 'execute'), SEND_AGAIN, null],
+  ['a command that changes', (it) => call(it, 'rm a.csv', [], {}, 'execute'), MAY_BE_DONE, 'rm a.csv'],
   ['a look', (it) => call(it, 'mcp__wrenfield__get_sales', []), SEND_AGAIN, null],
   ['a look through the search', (it) => call(it, execute, [], { name: 'get_sales' }), SEND_AGAIN, null],
   [
@@ -123,4 +139,44 @@ test.each<[string, Play, string, string | null]>([
   await prompted(session)
   const reminder = `[지난 요청: ${MAY_BE_DONE} 결과를 받지 못한 도구: ${tool}]\n\n다음은?`
   expect(promptOf(session())).toBe(tool ? reminder : '다음은?')
+})
+
+test('who refuses one change and stops the next reads that the next may be done', async () => {
+  const { ask, until, session, chat } = await open({ stored: store({ readOutside: true }), resumes: true })
+  await until('ready')
+  const answer = ask('agent.send', '쿠폰 만들어 줘')
+  await prompted(session)
+  // Codex doesn't always name the call for which it asks.
+  const refused = {
+    ...call(session(), 'mcp__wrenfield__create_coupon', []),
+    toolCallId: '',
+    status: 'pending',
+  } as const
+  const decision = session().requestPermission(refused)
+  await vi.waitUntil(() => chat.received('agent.onAsk').length > 0)
+  const [{ askId }] = chat.received('agent.onAsk') as [{ askId: string }]
+  await ask('agent.answer', askId, { answers: { permission: ['거부'] } })
+  expect(await decision).toBe(false)
+  session().update(late!)
+  call(session(), 'mcp__wrenfield__create_coupon', [])
+  await ask('agent.cancel')
+  expect(await answer).toEqual({ stopReason: 'cancelled', notice: MAY_BE_DONE })
+})
+
+test('what may be done is not forgotten when the next request fails unanswered', async () => {
+  const { ask, until, session } = await open({ stored: store() })
+  await until('ready')
+  const answer = ask('agent.send', '쿠폰 만들어 줘')
+  await prompted(session)
+  call(session(), 'mcp__wrenfield__create_coupon', [])
+  await ask('agent.cancel')
+  await answer
+  const next = ask('agent.send', '다음은?')
+  await prompted(session)
+  session().finishTurn(new Error('Request too large'))
+  await next
+  await until('ready')
+  void ask('agent.send', '다음은?')
+  await prompted(session)
+  expect(promptOf(session())).toContain(MAY_BE_DONE)
 })

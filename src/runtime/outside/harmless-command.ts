@@ -143,6 +143,12 @@ function isHarmlessCommand([program = '', ...values]: string[], place: string, f
   return paths.every((path) => (isWriter ? isNote(path, folder) : isInsideReal(folder, path)))
 }
 
+/** Whether a shell command does nothing but look things up, wherever they are. */
+export function onlyPrints(line: string): boolean {
+  const { commands } = readCommands(line, '/')
+  return commands.length > 0 && commands.every((words) => words[0]! in PRINTERS && isHarmlessCommand(words, '/', '/'))
+}
+
 /**
  * Whether a shell command does nothing but look things up and keep notes in the folder. Whatever isn't plainly that
  * counts as more: a shell offers too many ways to hide a program in a harmless word.

@@ -28,7 +28,6 @@ interface ChatRequestDependencies {
   askBroker: ReturnType<typeof createAskBroker>
   turnSteps: TurnSteps
   turnWatch: TurnWatch
-  answerTracker: { interrupt(): void }
   runPrompt: ReturnType<typeof createPromptRun>
   pagePart(): number
 }
@@ -40,7 +39,7 @@ export function handleChatRequests(
   requests: TaskIpcScope,
   parts: ChatRequestDependencies,
 ) {
-  const { shop, sessions, rest, options, askBroker, turnSteps, turnWatch, answerTracker, runPrompt } = parts
+  const { shop, sessions, rest, options, askBroker, turnSteps, turnWatch, runPrompt } = parts
   let promptChain: Promise<unknown> = Promise.resolve()
   let stops = 0
   /** Resolves when the latest request has been sent to the agent, or has ended unsent. */
@@ -89,7 +88,7 @@ export function handleChatRequests(
     // Until then there is no turn to steer or stop: the text would overtake the request, or cancel it unsent.
     const request = latestSent
     await request
-    answerTracker.interrupt()
+    turnWatch.interrupt()
     const session = sessions.current
     if (!session) return { outcome: 'failed', error: NOT_READY }
     const refusal = await turnSteps.refusal()

@@ -1,4 +1,3 @@
-import { isTodoWriteCall } from '../../review/ledger-turn.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { AgentSessionOptions } from '../../sessions/agent-session-options.js'
 import { autoApprovePermission } from '../../sessions/permissions.js'
@@ -24,8 +23,8 @@ export interface SessionParts {
   /** Called with every update of the current session. */
   onUpdate(record: SessionUpdate, session: AgentSessionBase): void
   ask(request: AskRequest, signal: AbortSignal): Promise<AskResponse | null>
-  /** Called with each call that needs a permission, and again when it has one. */
-  onPermission(call: PendingToolCall, isAllowed: boolean): void
+  /** Called with each call that needs a permission, and again once that is decided. */
+  onPermission(call: PendingToolCall, isDecided: boolean): void
 }
 
 interface SessionStart extends Pick<AgentSessionOptions, 'resume'> {
@@ -72,8 +71,7 @@ export function createSessionMaker(
       askBeforeChanges: Boolean(devProject),
       mustAsk: outside.mustAsk,
       mayChange: ({ title, kind, rawInput }) =>
-        !isTodoWriteCall(title, rawInput) &&
-        mayChange({ title, toolName: toolNameOf(title, null, rawInput), toolKind: kind ?? null }),
+        mayChange({ title, toolName: toolNameOf(title, null, rawInput), toolKind: kind ?? null, rawInput }),
       // Codex's default. A project's policy doesn't have to see every command.
       ...(devProject && { approvalPolicy: 'on-request' }),
       // In a project Claude Code keeps the developer's own.
@@ -84,9 +82,11 @@ export function createSessionMaker(
         // The end of the turn also closes a card whose text is still being put together.
         const card = new AbortController()
         session.asks.add(card)
-        const isAllowed = await outside.allows(request.toolCall, card.signal).finally(() => session.asks.delete(card))
-        const answer = isAllowed ? await decide(request) : null
-        if (answer) onPermission(request.toolCall, true)
+        const answer = await outside
+          .allows(request.toolCall, card.signal)
+          .then((isAllowed) => (isAllowed ? decide(request) : null))
+          .finally(() => session.asks.delete(card))
+        if (!card.signal.aborted) onPermission(request.toolCall, true)
         return answer
       },
       async requestElicitation(request, context) {

@@ -4,6 +4,8 @@ import { createTranscript } from '../../shared/transcript/transcript-model.js'
 import { isOpenCall } from '../../shared/transcript/turn-activity.js'
 import type { TranscriptItem, TranscriptToolCall } from '../../shared/transcript.js'
 import { INNER_TOOL } from '../outside/ask-rules.js'
+import { onlyPrints } from '../outside/harmless-command.js'
+import { commandOf } from '../tool-call.js'
 
 const BROKE_OFF = ['답하다가 여기서 끊겼어요.', '이어서 해 달라고 해 주세요.'] as const
 /** How a turn can end without a whole answer: what has happened, and what helps. */
@@ -26,10 +28,18 @@ const MOMENT_MS = 3_000
 const hasJustEnded = ({ status, endedAt }: TranscriptToolCall) =>
   status === 'completed' && endedAt !== null && Date.now() - endedAt < MOMENT_MS
 
-export const mayChange = ({ toolName, title, toolKind }: Pick<TranscriptToolCall, 'toolName' | 'title' | 'toolKind'>) =>
+export function mayChange({
+  toolName,
+  title,
+  toolKind,
+  rawInput,
+}: Pick<TranscriptToolCall, 'toolName' | 'title' | 'toolKind' | 'rawInput'>): boolean {
+  if (toolKind === 'fetch' || isTodoWriteCall(title, rawInput)) return false
+  // OpenCode's title says what the command is for, Codex's leaves out the shell around it.
+  if (toolKind === 'execute') return ![title, commandOf({ rawInput })].some(onlyPrints)
   // A subagent's calls aren't reported.
-  toolKind === 'think' ||
-  (toolKind !== 'fetch' && !INNER_TOOL.test(title) && !isReadOnlyTool(toolName || title, toolKind))
+  return toolKind === 'think' || (!INNER_TOOL.test(title) && !isReadOnlyTool(toolName || title, toolKind))
+}
 
 /**
  * Returns the line for the user about a turn that was cut off. A call without its result may have been carried out all the
@@ -46,13 +56,17 @@ export function describeEnd(turn: readonly TranscriptItem[], end: TurnEnd): { te
   return { text, reminder: unknown || end === 'exit' ? `[지난 요청: ${text}${unknown}]` : '' }
 }
 
+/** What may follow a whole answer, beside a to-do list: a pointer on the screen, and a note in Claude Code's memory. */
+const AFTERWORD = / · screen_highlight$|[\\/]claude-memory[\\/]/
+
 /** Returns how a turn has ended without a whole answer; null when it has one. */
 export function cutOffBy(stopReason: string, turn: readonly TranscriptItem[]): TurnEnd | null {
   if (Object.hasOwn(ENDS, stopReason)) return stopReason as TurnEnd
   const unanswered = turn.slice(turn.findLastIndex(({ kind }) => kind === 'agent' || kind === 'ask') + 1)
   const calls = unanswered.flatMap((item) => (item.kind === 'tools' ? item.calls : []))
-  // A to-do list may follow the answer.
-  return calls.some(({ title, rawInput }) => !isTodoWriteCall(title, rawInput)) ? 'silent' : null
+  return calls.every(({ title, rawInput }) => AFTERWORD.test(title) || isTodoWriteCall(title, rawInput))
+    ? null
+    : 'silent'
 }
 
 /** Adds a line below a stored turn that the end of the app has cut off. */

@@ -1,5 +1,4 @@
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
-import type { createAnswerTracker } from '../../sessions/answer-rewrite/answer-tracker.js'
 import { rewriteLastAnswer } from '../../sessions/answer-rewrite/humanize.js'
 import { maskSecrets } from '../../sessions/mask-secrets.js'
 import { isRateLimitError, resetSecondsFromLimit, runWithRateLimitRetry } from '../../sessions/rate-limit-retry.js'
@@ -30,7 +29,6 @@ interface PromptRunDependencies extends PromptDependencies {
   conversation: TaskConversation
   turnSteps: TurnSteps
   turnWatch: TurnWatch
-  answerTracker: ReturnType<typeof createAnswerTracker>
 }
 
 interface SendingEvents {
@@ -46,7 +44,7 @@ export function createPromptRun(
   task: TaskContext,
   parts: PromptRunDependencies,
 ) {
-  const { shop, sessions, conversation, project, turnSteps, turnWatch, answerTracker } = parts
+  const { shop, sessions, conversation, project, turnSteps, turnWatch } = parts
   const { state, notice } = task
   const buildPrompt = createPromptBuilder(services, task, parts)
 
@@ -96,7 +94,7 @@ export function createPromptRun(
     void rewriteLastAnswer({
       // Only Claude's sessions can rewrite.
       session: session as Parameters<typeof rewriteLastAnswer>[0]['session'],
-      original: answerTracker.text,
+      original: turnWatch.answer(),
       question,
       devMode: project.folder() !== null,
       loadHistory: conversation.history,
@@ -138,7 +136,6 @@ export function createPromptRun(
       loopReason = text
       notice(text)
     }
-    answerTracker.reset()
     turnWatch.begin(createLoopCorrection(session, { notice, stopped, record, turnWatch }))
     turnSteps.begin(request)
     try {
@@ -152,14 +149,14 @@ export function createPromptRun(
       })
       const built = await buildPrompt(session, request, { resumeContext, knowledge })
       if (!built.ok) {
-        conversation.giveBack(resumeContext)
+        conversation.giveBack()
         return { error: built.error! }
       }
       // Check again: the steps above can take seconds.
       await task.features().ade.checkWorktree()
       if (!isCurrent()) throw new Error(CHANGED)
       if (session.userCancelled) {
-        conversation.giveBack(resumeContext)
+        conversation.giveBack()
         outcome = { failed: false, stopReason: 'cancelled' }
         return { stopReason: 'cancelled' }
       }
@@ -190,7 +187,7 @@ export function createPromptRun(
       const resetAt = isRateLimitError(error) ? reportedReset(error) : null
       const failure = describeTurnFailure(error, state.get().vendor, session.opts, resetAt)
       if (hasBegun) closeTurn(failure.kind === 'lost' ? 'lost' : 'error')
-      if (!session.turnHasOutput) conversation.giveBack(resumeContext)
+      if (!session.turnHasOutput) conversation.giveBack()
       if (failure.kind === 'lost') {
         // Else the line below the turn says how to go on.
         const again = (words: string) => (hasBegun ? '' : ` ${words}다시 보내 주세요.`)

@@ -4,7 +4,7 @@ import { fieldsOf } from '../../shared/read-value.js'
 import type { AskRequest, PendingToolCall, SessionUpdate } from '../../shared/sessions.js'
 import { createTranscript } from '../../shared/transcript/transcript-model.js'
 import { isOpenCall } from '../../shared/transcript/turn-activity.js'
-import type { TranscriptToolCall } from '../../shared/transcript.js'
+import { STEERED, type TranscriptToolCall } from '../../shared/transcript.js'
 
 type LoopGuard = ReturnType<typeof createLoopGuard>
 
@@ -21,8 +21,8 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
   let lastUpdateAt = 0
   /** The turn as the page shows it. */
   let turn = createTranscript()
-  /** A call that has no permission, or not yet, doesn't run. */
-  const notAllowed = new Set<PendingToolCall>()
+  /** Calls whose permission is open, also after a stop: they don't run. */
+  const undecided = new Set<PendingToolCall>()
   let callsEnd: Promise<void> | null = null
 
   const calls = () => turn.items.flatMap((item) => (item.kind === 'tools' ? item.calls : []))
@@ -37,7 +37,7 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
       activeLoopGuard = turnGuard
       steered = false
       turn = createTranscript()
-      notAllowed.clear()
+      undecided.clear()
     },
     end() {
       activeLoopGuard = null
@@ -57,20 +57,27 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
       if ('toolCallId' in update && update.toolCallId) activeLoopGuard?.observe(update)
     },
     trackAsk: (askId: string, request: AskRequest) => void turn.addAsk(askId, request),
-    trackPermission(call: PendingToolCall, isAllowed: boolean) {
-      if (isAllowed) notAllowed.delete(call)
-      else notAllowed.add(call)
+    trackPermission(call: PendingToolCall, isDecided: boolean) {
+      if (isDecided) undecided.delete(call)
+      else undecided.add(call)
     },
     /** What the turn has done so far. */
     items() {
-      for (const { toolCallId } of notAllowed) {
+      for (const { toolCallId } of undecided) {
         // Codex doesn't always name the call for which it asks.
         const call = calls().findLast(({ id }) => !toolCallId || id === toolCallId)
         if (call) call.status = 'failed'
       }
       return turn.items
     },
+    /** The last answer exactly as the page shows it; empty when something else stands below it. */
+    answer(): string {
+      const last = turn.items.findLast(({ kind }) => kind !== 'user')
+      return last?.kind === 'agent' ? last.markdown : ''
+    },
 
+    /** A user's message is now below the answer, which may still finish its paragraph above it. */
+    interrupt: () => void turn.addUser('', STEERED),
     /** The user has steered the turn: the agent's answer to that belongs to the turn. */
     steer() {
       steered = true
@@ -81,7 +88,7 @@ export function createTurnWatch({ isOver }: { isOver(): boolean }) {
     },
     /** The agent has opened a turn by itself, for a steering text. */
     restart() {
-      turn = createTranscript()
+      turn.closeOpenCalls()
       lastUpdateAt = performance.now()
     },
 

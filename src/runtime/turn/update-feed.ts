@@ -1,6 +1,5 @@
 import { createToolReader } from '../../media/url-ledger.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
-import type { createAnswerTracker } from '../../sessions/answer-rewrite/answer-tracker.js'
 import type { createSubagentActivity } from '../../sessions/subagent-activity.js'
 import type { SessionUpdate } from '../../shared/sessions.js'
 import { parseMcpTitle, SHOP_SERVER } from '../../shared/transcript/tool-titles.js'
@@ -17,13 +16,12 @@ export function createUpdateFeed(
   { sendToChat, features }: Pick<TaskContext, 'sendToChat' | 'features'>,
   observers: {
     subagents: ReturnType<typeof createSubagentActivity>
-    answerTracker: ReturnType<typeof createAnswerTracker>
     turnWatch: TurnWatch
     /** A tool other than the shop's own has ended: it may have changed the shop's data. */
     onOtherToolEnd(): void
   },
 ) {
-  const { subagents, answerTracker, turnWatch, onOtherToolEnd } = observers
+  const { subagents, turnWatch, onOtherToolEnd } = observers
   const shopCalls = new Set<string>()
   const readTool = createToolReader(urlLedger)
 
@@ -44,7 +42,6 @@ export function createUpdateFeed(
       return
     }
     readTool(record)
-    answerTracker.observe(record)
     followCalls(record)
     void runStep('diagnostics', () => diagnostics.observe(record))
     sendToChat('agent.onUpdate', record)

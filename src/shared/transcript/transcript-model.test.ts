@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest'
-import { createAnswerTracker } from '../../sessions/answer-rewrite/answer-tracker.js'
 import type { AgentUpdate } from '../sessions.js'
 import type { ToolsItem } from '../transcript.js'
 import { splitSystemNotice } from './system-notice.js'
@@ -212,49 +211,12 @@ it('ends a paragraph above the message that came in between, and answers below i
 
 it('answers below the message that came in between, also when a code block was left open', () => {
   const { transcript, fold } = createFolding()
-  const tracker = createAnswerTracker()
-  const open = say('```js\nconst a')
-  const reply = { ...say('\n\n알겠어요.'), startsMessage: true }
-  for (const update of [open, reply]) {
-    fold(update)
-    tracker.observe(update as never)
-    if (update !== open) continue
-    transcript.addUser('그만', '끼어들기')
-    tracker.interrupt()
-  }
+  fold(say('```js\nconst a'))
+  transcript.addUser('그만', '끼어들기')
+  fold({ ...say('\n\n알겠어요.'), startsMessage: true })
   expect(brief(transcript)).toEqual(['```js\nconst a', 'user', '\n\n알겠어요.'])
-  expect(tracker.text).toBe('\n\n알겠어요.')
 })
 
 it('repairs a stored answer without text', () => {
   expect(createTranscript([{ id: 'i3', kind: 'agent' }]).items).toEqual([{ id: 'i3', kind: 'agent', markdown: '' }])
-})
-
-it('cuts answers where the main process does, which has to name the last one exactly', () => {
-  const updates = [
-    say('가'),
-    say(`${FAST_OFF}나`),
-    think('음'),
-    start('a'),
-    tell('a'),
-    tell('b', { status: 'completed' }),
-    plan('조회'),
-    { sessionUpdate: 'usage_update' },
-  ]
-  let seed = 1
-  const pick = () => {
-    seed = (seed * 48_271) % 2_147_483_647
-    return updates[seed % updates.length] as Update
-  }
-  for (let round = 0; round < 200; round += 1) {
-    const steps = Array.from({ length: 8 }, pick)
-    const { transcript, fold } = createFolding()
-    const tracker = createAnswerTracker({ splitNotice: splitSystemNotice })
-    for (const step of steps) {
-      fold(step)
-      tracker.observe(step as unknown as AgentUpdate)
-    }
-    const last = transcript.items.at(-1)
-    expect(last?.kind === 'agent' ? last.markdown : '', JSON.stringify(steps)).toBe(tracker.text)
-  }
 })
