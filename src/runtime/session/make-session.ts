@@ -71,7 +71,7 @@ export function createSessionMaker(
       askBeforeChanges: Boolean(devProject),
       mustAsk: outside.mustAsk,
       mayChange: ({ title, kind, rawInput }) =>
-        mayChange({ title, toolName: toolNameOf(title, null, rawInput), toolKind: kind ?? null, rawInput }),
+        mayChange({ title, toolName: toolNameOf(title, null, rawInput), toolKind: kind ?? undefined, rawInput }),
       // Codex's default. A project's policy doesn't have to see every command.
       ...(devProject && { approvalPolicy: 'on-request' }),
       // In a project Claude Code keeps the developer's own.

@@ -28,12 +28,7 @@ const MOMENT_MS = 3_000
 const hasJustEnded = ({ status, endedAt }: TranscriptToolCall) =>
   status === 'completed' && endedAt !== null && Date.now() - endedAt < MOMENT_MS
 
-export function mayChange({
-  toolName,
-  title,
-  toolKind,
-  rawInput,
-}: Pick<TranscriptToolCall, 'toolName' | 'title' | 'toolKind' | 'rawInput'>): boolean {
+export function mayChange({ toolName, title = '', toolKind, rawInput }: Partial<TranscriptToolCall>): boolean {
   if (toolKind === 'fetch' || isTodoWriteCall(title, rawInput)) return false
   // OpenCode's title says what the command is for, Codex's leaves out the shell around it.
   if (toolKind === 'execute') return ![title, commandOf({ rawInput })].some(onlyPrints)
