@@ -326,7 +326,7 @@ test('a long conversation opens at its end and shows earlier items on the way up
 
 test('what has been read above is left out when a turn begins, unless it is in use', async () => {
   const table = `|1|2|3|4|5|6|7|8|\n|-|-|-|-|-|-|-|-|\n${'|1|2|3|4|5|6|7|8|\n'.repeat(60)}`
-  const items = Array.from({ length: 20 }, (_, index) => ({
+  const items = Array.from({ length: 26 }, (_, index) => ({
     id: `i${index + 1}`,
     kind: 'agent',
     markdown: `답\n\n${table}`,
@@ -349,15 +349,24 @@ test('what has been read above is left out when a turn begins, unless it is in u
   }
   await readAll()
   await page.evaluate("getSelection().selectAllChildren(document.querySelector('[data-id=i2] p'))")
-  expect(await drawnAfterStart()).toBe(20)
+  expect(await drawnAfterStart()).toBe(26)
   await page.evaluate('getSelection().empty()')
   expect(await drawnAfterStart()).toBeLessThan(5)
   expect(await log.evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight)).toBeLessThan(1)
 
+  // Behind the terminal, the log has no size.
+  await log.evaluate((list) => list.scrollTo(0, 0))
+  await expect.poll(() => log.locator('[data-id]').count()).toBeGreaterThan(20)
+  const showTerminal = (isShown: boolean) =>
+    page.evaluate((shown) => document.body.classList.toggle('terminal-mode', shown), isShown)
+  await showTerminal(true)
+  expect(await drawnAfterStart()).toBeLessThan(26)
+  await showTerminal(false)
+
   // The place of this card is between answers that are not drawn.
   const review = { conversationId: 'c1', reviewId: 'r1', turnIds: ['t2'] }
   await send('agent.onReview', { type: 'start', ...review })
-  expect(await readAll()).toEqual(['i1', 'i2', 'i21', ...items.slice(2).map(({ id }) => id)])
+  expect(await readAll()).toEqual(['i1', 'i2', 'i27', ...items.slice(2).map(({ id }) => id)])
 })
 
 const question = (id: string, more: Partial<AskQuestion>): AskQuestion => ({

@@ -40,7 +40,7 @@ const MOST_ELEMENTS = 10_000
 /** The horizontal padding of a chart's card. */
 const CARD_EDGES = 30
 
-/** Rough height of an item that is not drawn. */
+/** Rough height of an item. */
 const heightOf = (item: TranscriptItem) => 40 + (item.kind === 'agent' ? item.markdown.length * CHARACTER_HEIGHT : 0)
 
 /** Draws a conversation, one element per item, in the order of its list. */
@@ -162,17 +162,11 @@ export function createChatLog(
     for (const item of views.keys()) if (item.id === id) removeView(item)
   }
 
-  /** Leaves out the items that are further above the end than this, until the reader scrolls near them. */
-  function leaveOutAbove(distance: number) {
-    let first = items.length
-    for (let height = 0; first > 0 && height < distance; first -= 1) {
-      const item = items[first - 1] as TranscriptItem
-      height += views.get(item)?.element.offsetHeight ?? heightOf(item)
-    }
-    earlier = items.slice(0, first)
-    for (const item of earlier) removeView(item)
+  /** What isn't drawn follows when the reader scrolls near it. */
+  function leaveEarlier() {
+    earlier = items.filter((item) => !views.has(item))
     top.remove()
-    if (first === 0) return
+    if (earlier.length === 0) return
     log.firstElementChild?.after(top)
     whenNear(top, drawEarlier)
   }
@@ -216,8 +210,11 @@ export function createChatLog(
       others = new Set(list)
       for (const item of own) others.delete(item)
       // The reader starts at the end: a little more than a screenful is enough for now.
-      leaveOutAbove(Math.max(900, 1.5 * log.clientHeight))
-      for (const item of list.slice(earlier.length)) draw(item)
+      const room = Math.max(900, 1.5 * log.clientHeight)
+      let first = list.length
+      for (let height = 0; first > 0 && height < room; first -= 1) height += heightOf(list[first - 1] as TranscriptItem)
+      for (const item of list.slice(first)) draw(item)
+      leaveEarlier()
       end.toEnd()
     },
 
@@ -230,8 +227,10 @@ export function createChatLog(
     /** Scrolls to the end. When very much is drawn above it, that is left out again. */
     toEnd() {
       end.toEnd()
-      if (log.getElementsByTagName('*').length < MOST_ELEMENTS || !end.isAtEnd() || isInUse()) return
-      leaveOutAbove(log.clientHeight + 3_000)
+      if (log.getElementsByTagName('*').length < MOST_ELEMENTS || isInUse()) return
+      const far = [...views].filter(([, { element }]) => element.getBoundingClientRect().bottom < -3_000)
+      for (const [item] of far) removeView(item)
+      leaveEarlier()
       end.toEnd()
     },
     /** Passes text from the message box to a waiting card. */

@@ -91,7 +91,6 @@ export function followEnd(list: HTMLElement) {
   })
 
   return {
-    isAtEnd,
     observe: (element: Element) => sizes.observe(element),
     unobserve: (element: Element) => sizes.unobserve(element),
     /**
