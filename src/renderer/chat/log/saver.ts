@@ -1,11 +1,7 @@
 import type { TouchedItem, Transcript } from '../../../shared/transcript/transcript-model.js'
 
-const QUIET_MS = 500
-/**
- * The longest delay of a save, for an answer that never pauses. With the time to write it, a crash loses at most the last
- * second.
- */
-const LONGEST_MS = 600
+/** How long a change waits for others. With the time to write it, a crash loses at most the last second. */
+const DELAY_MS = 600
 /**
  * Each save writes the whole conversation: the longer it is, the less often an answer's growing text is saved. Of a very
  * long one, a crash loses the last five seconds.
@@ -17,20 +13,19 @@ interface Waiting {
   id: string
   /** The first item that has changed since the last save. */
   from: number
-  /** When it is saved even if the changes go on. */
-  latest: number
+  /** When it is saved. */
+  time: number
   timer: ReturnType<typeof setTimeout>
 }
 
 /**
- * Saves a conversation once it stops changing. Each save belongs to the transcript for which it was scheduled, and
+ * Saves a conversation soon after it has changed. Each save belongs to the transcript for which it was scheduled, and
  * contains only what has changed, so that a long conversation streams as smoothly as a short one.
  */
 export function createSaver(agent: Pick<typeof window.agent, 'saveConversation'>) {
   let waiting: Waiting | null = null
   /** The transcript that the task holds as last saved, so that it accepts partial saves. */
   let savedTranscript: Transcript | null = null
-  let savedAt = Number.NEGATIVE_INFINITY
 
   async function flush(): Promise<void> {
     if (!waiting) return
@@ -38,7 +33,6 @@ export function createSaver(agent: Pick<typeof window.agent, 'saveConversation'>
     const from = savedTranscript === transcript ? waiting.from : 0
     clearTimeout(timer)
     waiting = null
-    savedAt = performance.now()
     const { length } = transcript.items
     const payload = { id, items: transcript.items.slice(from), ...(from > 0 && { from }) }
     const answer = await agent.saveConversation(payload).catch((error) => console.warn('save', error))
@@ -54,13 +48,12 @@ export function createSaver(agent: Pick<typeof window.agent, 'saveConversation'>
     if (waiting && waiting.transcript !== transcript) flush()
     const now = performance.now()
     const isText = item?.kind === 'agent' || item?.kind === 'thought'
-    const earliest = isText ? savedAt + Math.min(TEXT_MS.perItem * transcript.items.length, TEXT_MS.most) : now
-    const latest = Math.min(Math.max(now + LONGEST_MS, earliest), waiting?.latest ?? Number.POSITIVE_INFINITY)
+    const textDelay = isText ? Math.min(TEXT_MS.perItem * transcript.items.length, TEXT_MS.most) : 0
+    const time = Math.min(now + Math.max(DELAY_MS, textDelay), waiting?.time ?? Number.POSITIVE_INFINITY)
     const index = item ? transcript.items.lastIndexOf(item) : 0
     const from = Math.max(0, Math.min(index, waiting?.from ?? index))
     clearTimeout(waiting?.timer)
-    const timer = setTimeout(flush, Math.min(Math.max(now + QUIET_MS, earliest), latest) - now)
-    waiting = { transcript, id, from, latest, timer }
+    waiting = { transcript, id, from, time, timer: setTimeout(flush, time - now) }
   }
 
   return {
