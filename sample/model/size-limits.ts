@@ -27,11 +27,24 @@ export function picturesOf(value: unknown, path = ''): SentPicture[] {
   return Object.entries(value).flatMap(([name, inner]) => picturesOf(inner, `${path}.${name}`))
 }
 
+/** The width and height of a picture, also of a WebP. */
+export function sizeOf(picture: Buffer): [number, number] | null {
+  if (picture.toString('latin1', 8, 12) !== 'WEBP') return pictureSize(picture)
+  switch (picture.toString('latin1', 12, 16)) {
+    case 'VP8X':
+      return [picture.readUIntLE(24, 3) + 1, picture.readUIntLE(27, 3) + 1]
+    case 'VP8 ':
+      return [picture.readUInt16LE(26) & 0x3fff, picture.readUInt16LE(28) & 0x3fff]
+    default:
+      return [(picture.readUInt32LE(21) & 0x3fff) + 1, ((picture.readUInt32LE(21) >>> 14) & 0x3fff) + 1]
+  }
+}
+
 /** What a service doesn't accept about a picture. */
 function complaintAbout({ base64 }: SentPicture, longestSide: number): string | undefined {
   const { length } = base64
   if (length > LARGEST_PICTURE) return `image exceeds 5 MB maximum: ${length} bytes > ${LARGEST_PICTURE} bytes`
-  if (Math.max(...(pictureSize(Buffer.from(base64, 'base64')) ?? [0])) <= longestSide) return undefined
+  if (Math.max(...(sizeOf(Buffer.from(base64, 'base64')) ?? [0])) <= longestSide) return undefined
   const request = longestSide < LONGEST_SIDE ? ' for many-image requests' : ''
   return `At least one of the image dimensions exceed max allowed size${request}: ${longestSide} pixels`
 }

@@ -1,9 +1,9 @@
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { expect, test } from 'vitest'
+import { sizeOf } from '../../sample/model/size-limits.js'
 import { openShell } from '../../test/support/open-shell.js'
 import { asTakenUpright, drawPicture } from '../../test/support/pictures.js'
-import { pictureSize } from '../shared/picture-size.js'
 import { convertToWebp, runInDrawingPage } from './drawing-page.js'
 
 test('a picture is drawn to its end, however long that takes', async () => {
@@ -20,7 +20,7 @@ test('a picture is drawn to its end, however long that takes', async () => {
 
 test('a picture becomes as large as models see it, upright, and in readable pieces if it is long', async () => {
   const { shell } = await openShell()
-  const sizes = async (picture: Buffer) => (await convertToWebp(shell, picture)).map(pictureSize)
+  const sizes = async (picture: Buffer) => (await convertToWebp(shell, picture)).map(sizeOf)
   const half = 'context.fillRect(0, 0, canvas.width / 2, canvas.height)'
 
   expect(await sizes(asTakenUpright(await drawPicture(shell, [4000, 3000], half, 'image/jpeg')))).toEqual([

@@ -19,6 +19,7 @@ import { createAgentRest } from './session/agent-rest.js'
 import { createTaskSessions } from './session/task-sessions.js'
 import { createTaskShop } from './shop/task-shop.js'
 import { createTaskConversation } from './task-conversation.js'
+import { attachmentsFolder } from './task-folder.js'
 import { currentModel } from './task-state.js'
 import { createPromptRun } from './turn/prompt-run.js'
 import { createTurnWatch } from './turn/turn-progress.js'
@@ -78,7 +79,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     openPage: (url) => void tasks.openTask(task.id).then(({ ok }) => ok && runtime.openWebAppPage(url)),
   })
   cleanUp.push(shop.dispose)
-  const userInput = createUserInput(record, shop.folder)
+  const userInput = createUserInput(record, shop.folder, attachmentsFolder(services.userDataDir, task.id))
   const outside = createOutsideReading({
     conversation,
     wasInProject: Boolean(record && sessionPathOf(record)),

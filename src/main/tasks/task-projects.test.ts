@@ -67,7 +67,7 @@ async function setUp() {
     })
     return newestTask()
   }
-  return { project: added.project, agents, first, newTask, store: makeConversationStore(userDataDir) }
+  return { project: added.project, agents, first, newTask, store: makeConversationStore(userDataDir), userDataDir }
 }
 
 test('an isolated task keeps its worktree, project and record, and stops while the worktree is away', async () => {
@@ -265,13 +265,16 @@ test('a category is only a name: no agent restarts for it, and without it its ta
   expect(agents.sessions).toHaveLength(1)
 })
 
-test('a deleted task is let go', async () => {
-  const { first, newTask, agents } = await setUp()
+test('a deleted task is let go, with the copies of its attachments', async () => {
+  const { first, newTask, agents, userDataDir } = await setUp()
   async function makeAndDelete() {
     const { id, chat, talk } = await newTask()
     await talk()
+    const copies = join(userDataDir, 'attachments', id)
+    mkdirSync(copies, { recursive: true })
     await first.ask('openTask', first.id)
     expect(await first.ask('deleteConversation', id)).toEqual({ ok: true })
+    await until(() => !existsSync(copies))
     agents.sessions.pop()
     return new WeakRef(chat)
   }

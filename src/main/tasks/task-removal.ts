@@ -3,7 +3,7 @@ import type { TaskWorktreeManager } from '../../ade/task-worktree.js'
 import type { TurnLedger } from '../../review/turn-ledger.js'
 import { runStep } from '../../runtime/run-step.js'
 import type { Services } from '../../runtime/services.js'
-import { taskFolder } from '../../runtime/task-folder.js'
+import { attachmentsFolder, taskFolder } from '../../runtime/task-folder.js'
 import { clearTaskPartition } from '../../runtime/views/task-partition.js'
 import { isTaskId } from '../../shared/ids.js'
 import { messageOf } from '../../shared/message-of.js'
@@ -59,7 +59,9 @@ export async function removeTask(dependencies: TaskRemovalDependencies, id: unkn
     runtime.dispose()
   }
   void runStep('review', () => dependencies.turnLedger.remove(id))
-  void runStep('task folder', () => rm(taskFolder(dependencies.userDataDir, id), { recursive: true, force: true }))
+  for (const folderOf of [taskFolder, attachmentsFolder]) {
+    void runStep('task folder', () => rm(folderOf(dependencies.userDataDir, id), { recursive: true, force: true }))
+  }
   clearTaskPartition(dependencies.shell, id).catch((error) =>
     console.warn('[tasks] 지운 작업의 로그인을 정리하지 못했어요:', error.message),
   )

@@ -1,5 +1,4 @@
 import { readFile, stat } from 'node:fs/promises'
-import { sniffMediaType } from '../../shared/media-rules.js'
 import { pictureSize } from '../../shared/picture-size.js'
 import { fieldsOf, isFilled, isRecord } from '../../shared/read-value.js'
 
@@ -42,7 +41,7 @@ export async function readPhoto(path: string): Promise<Buffer> {
   if (!file.isFile() || file.size > MOST_BYTES) throw new Error('상품 이미지는 30MB 이하 로컬 파일이어야 해요')
   const data = await readFile(path)
   const [width, height] = pictureSize(data) ?? []
-  if (!width || !height || sniffMediaType(data) === 'image/webp') throw new Error(UNREADABLE_PHOTO)
+  if (!width || !height) throw new Error(UNREADABLE_PHOTO)
   if (width * height > MOST_PIXELS) throw new Error('상품 이미지가 너무 커요. 4천만 화소 이하로 준비해주세요')
   return data
 }

@@ -30,7 +30,7 @@ function readText(path: string): string | null {
     const buffer = Buffer.alloc(Math.min(stats.size, MOST_BYTES))
     const file = openSync(path, 'r')
     // A zero byte doesn't make a script or a list anything else.
-    const text = decodeText(buffer.subarray(0, readSync(file, buffer)))?.text ?? null
+    const text = decodeText(buffer.subarray(0, readSync(file, buffer)))
     closeSync(file)
     if (text === null || stats.size <= MOST_BYTES) return text
     return `⟨${stats.size.toLocaleString('ko-KR')}바이트라서 여기에 담지 못해요⟩`

@@ -7,6 +7,7 @@ export function createUserInput(
   record: Pick<ConversationRecord, 'items'> | null,
   /** The app keeps its screenshots there, beside secrets. */
   taskFolder: string,
+  attachmentsFolder: string,
 ) {
   const files = new Set<string>()
   let requests = 0
@@ -25,7 +26,9 @@ export function createUserInput(
       paths.forEach(addFile)
     },
     mayRead: (path: string) =>
-      files.has(resolveReal(path)) || (extname(path) === '.png' && isInsideReal(taskFolder, path)),
+      files.has(resolveReal(path)) ||
+      isInsideReal(attachmentsFolder, path) ||
+      (extname(path) === '.png' && isInsideReal(taskFolder, path)),
   }
 }
 

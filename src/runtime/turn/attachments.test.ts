@@ -1,10 +1,12 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { sniffMediaType } from '../../shared/media-rules.js'
 import type { ChatAttachment } from '../../shared/prompts.js'
+import type { ResourceLink } from '../../shared/sessions.js'
+import { createUserInput } from '../outside/user-input.js'
 import { buildAttachmentBlocks } from './attachments.js'
 
 const home = mkdtempSync(join(tmpdir(), 'attachments-'))
@@ -41,12 +43,6 @@ test.each<[string, ChatAttachment, boolean, object[]]>([
     'a moving picture',
     file('움직임.gif', Buffer.concat([Buffer.from('GIF89a'), Buffer.alloc(600_000)])),
     true,
-    [{ mimeType: 'image/gif' }],
-  ],
-  [
-    'a photo on its side',
-    file('사진.jpg', header('ffd8ffe10022457869660000010112000300000001000600')),
-    true,
     [converted],
   ],
   [
@@ -77,9 +73,11 @@ test.each<[string, ChatAttachment, boolean, object[]]>([
   expect(refusals).toHaveLength(expected.length > 0 ? 0 : 1)
 })
 
-test('the agent may read the copy of a Korean table, which is in UTF-8', async () => {
-  const { copies } = await buildAttachmentBlocks([file('주문.csv', cp949)], { ...options, supportsImagePrompt: true })
-  expect(copies.map((path) => readFileSync(path, 'utf8'))).toEqual(['주문,46\n'])
+test('the agent may read the copy of a Korean table, which is in UTF-8, also after a restart', async () => {
+  const { blocks } = await buildAttachmentBlocks([file('주문.csv', cp949)], { ...options, supportsImagePrompt: true })
+  const copy = fileURLToPath((blocks[1] as ResourceLink).uri)
+  expect(readFileSync(copy, 'utf8')).toBe('주문,46\n')
+  expect(createUserInput(null, home, kept).mayRead(copy)).toBe(true)
 })
 
 test('the agent learns the file of each picture, and a pasted one is kept under a safe name', async () => {

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { randomUUID } from 'node:crypto'
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { basename, isAbsolute, join } from 'node:path'
@@ -19,21 +20,12 @@ import type { ImageContent, PromptBlock } from '../../shared/sessions.js'
 
 /** Some file systems allow 255 bytes, and a Korean letter has three. */
 const LONGEST_NAME = 60
-/** How large a picture of a format that every model reads goes as it is: each later request carries it again. */
-const LARGEST_UNCHANGED: Readonly<Record<string, number>> = {
-  'image/png': 500_000,
-  'image/jpeg': 500_000,
-  'image/webp': 500_000,
-  // Converted, it would no longer move. The services take no more.
-  'image/gif': 3_900_000,
-}
-/** In the header of a photo that lies on its side: some models would see it like that. */
-const TURNED = /Exif.*(?:\x01\x12\0\x03\0{3}\x01\0|\x12\x01\x03\0\x01\0{3})[\x02-\x08]/s
-const HEADER_BYTES = 1_000
+/** A larger picture is converted: each later request carries it again. */
+const LARGEST_UNCHANGED = 500_000
 
 export interface AttachmentOptions {
   supportsImagePrompt: boolean
-  /** Where pasted pictures and the app's own copies are saved. */
+  /** Where pasted pictures, and copies that the agent can read better, are saved. */
   folder: string
   /** Converts a picture for the model, a long one in several pieces; none when it can't be read. */
   convert(picture: Buffer): Promise<Buffer[]>
@@ -49,8 +41,6 @@ export interface SentAttachments {
   blocks: PromptBlock[]
   /** The files of the pictures among them: a picture in the prompt has no name and no path. */
   pictures: string[]
-  /** What the agent gets in place of a file that it couldn't read well. */
-  copies: string[]
   /** Why the others can't be sent, as sentences for the user. */
   refusals: string[]
 }
@@ -75,12 +65,6 @@ const imageBlock = (picture: Buffer, path: string): ImageContent => ({
   path,
 })
 
-function goesUnchanged(picture: Buffer) {
-  const [width, height] = pictureSize(picture) ?? [0, 0]
-  if (isLongPage(width, height) || TURNED.test(picture.toString('latin1', 0, HEADER_BYTES))) return false
-  return picture.length <= (LARGEST_UNCHANGED[sniffMediaType(picture)!] ?? 0)
-}
-
 /** Saves a pasted picture, so that the agent can also upload it or work with it. */
 async function saveAttachment(folder: string, bytes: Buffer, name: string) {
   const safeName = basename(name.replaceAll('\\', '/')).replace(/[^\w. \-가-힣]/g, '_') || 'attachment'
@@ -96,24 +80,21 @@ export async function buildAttachmentBlocks(
   { supportsImagePrompt, folder, convert }: AttachmentOptions,
 ): Promise<SentAttachments> {
   const given = Array.isArray(attachments) ? (attachments as ChatAttachment[]) : []
-  const sent: SentAttachments = { blocks: [], pictures: [], copies: [], refusals: [] }
+  const refusals = new Set<string>()
   const refuse = (sentence: string): SentAttachment => {
-    if (!sent.refusals.includes(sentence)) sent.refusals.push(sentence)
+    refusals.add(sentence)
     return { blocks: [] }
-  }
-
-  async function saveCopy(bytes: Buffer, name: string) {
-    const path = await saveAttachment(folder, bytes, name)
-    sent.copies.push(path)
-    return path
   }
 
   /** Returns a picture as parts of the prompt; none when it can only be sent as a file. */
   async function pictureBlocks(picture: Buffer, path: string, name: string): Promise<PromptBlock[]> {
     if (!supportsImagePrompt) return []
-    if (goesUnchanged(picture)) return [imageBlock(picture, path)]
+    // Every model reads a PNG or JPEG.
+    const size = pictureSize(picture)
+    if (size && !isLongPage(...size) && picture.length <= LARGEST_UNCHANGED) return [imageBlock(picture, path)]
     const blocks: PromptBlock[] = []
-    for (const piece of await convert(picture)) blocks.push(imageBlock(piece, await saveCopy(piece, 'preview.webp')))
+    for (const piece of await convert(picture))
+      blocks.push(imageBlock(piece, await saveAttachment(folder, piece, 'preview.webp')))
     if (blocks.length > 1) {
       const text = `[다음 그림 ${blocks.length}장은 '${name}' 그림 하나를 위에서 아래로 나눈 것이에요. 이어지는 곳은 조금 겹쳐요.]`
       blocks.unshift({ type: 'text', text })
@@ -123,11 +104,11 @@ export async function buildAttachmentBlocks(
 
   /** Returns a text that isn't in UTF-8 as a copy that is: agents would read it without its Korean. */
   async function textBlocks(bytes: Buffer, path: string, name: string): Promise<PromptBlock[]> {
-    const { text = '\0', encoding } = decodeText(bytes) ?? {}
-    if (encoding === 'utf-8' || text.includes('\0')) return []
+    const text = isUtf8(bytes) ? null : decodeText(bytes)
+    if (text === null || text.includes('\0')) return []
     const copy = Buffer.from(text)
     const note = `['${name}' 파일은 UTF-8로 바꾼 사본이에요. 원본: ${path}]`
-    return [{ type: 'text', text: note }, fileBlock(await saveCopy(copy, name), name, copy.length)]
+    return [{ type: 'text', text: note }, fileBlock(await saveAttachment(folder, copy, name), name, copy.length)]
   }
 
   async function read(attachment: ChatAttachment): Promise<SentAttachment> {
@@ -158,8 +139,10 @@ export async function buildAttachmentBlocks(
       }),
     ),
   )
-  sent.blocks = results.flatMap(({ blocks }) => blocks)
-  sent.pictures = results.flatMap(({ picture }) => picture ?? [])
   if (given.length > MAX_ATTACHMENTS) refuse(`첨부는 한 번에 ${MAX_ATTACHMENTS}개까지 보낼 수 있어요.`)
-  return sent
+  return {
+    blocks: results.flatMap(({ blocks }) => blocks),
+    pictures: results.flatMap(({ picture }) => picture ?? []),
+    refusals: [...refusals],
+  }
 }

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { convertToWebp } from '../../base/drawing-page.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { BrowserContext } from '../../shared/browser.js'
@@ -12,6 +11,7 @@ import type { TaskProject } from '../project/task-project.js'
 import type { Services } from '../services.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
+import { attachmentsFolder } from '../task-folder.js'
 import { buildAttachmentBlocks } from './attachments.js'
 
 /** One request of the user, as the chat page sent it. */
@@ -42,11 +42,9 @@ export function describePage(
 /** The order of a prompt's prefixes: where the agent works, what the user sees, what was said before. */
 export function createPromptBuilder(
   { shell, urlLedger, userDataDir }: Pick<Services, 'shell' | 'urlLedger' | 'userDataDir'>,
-  { notice, features }: Pick<TaskContext, 'notice' | 'features'>,
+  { id, notice, features }: Pick<TaskContext, 'id' | 'notice' | 'features'>,
   { project, shop, userInput }: PromptDependencies,
 ) {
-  const folder = join(userDataDir, 'attachments')
-
   return async (
     { supportsImagePrompt, prompted, resumed }: AgentSessionBase,
     request: PromptRequest,
@@ -59,12 +57,12 @@ export function createPromptBuilder(
     urlLedger.remember(prefix)
     userInput.request()
 
-    const { blocks, pictures, copies, refusals } = await buildAttachmentBlocks(request.attachments, {
+    const { blocks, pictures, refusals } = await buildAttachmentBlocks(request.attachments, {
       supportsImagePrompt,
-      folder,
+      folder: attachmentsFolder(userDataDir, id),
       convert: (picture) => convertToWebp(shell, picture),
     })
-    userInput.attach([...pictures, ...copies, ...listOf(request.attachments).map((file) => fieldsOf(file).path)])
+    userInput.attach(listOf(request.attachments).map((file) => fieldsOf(file).path))
     if (refusals.length > 0) {
       const isEmpty = blocks.length === 0 && !request.text.trim()
       if (isEmpty) return refuse(`${refusals.join(' ')} 다시 첨부해 주세요.`)
