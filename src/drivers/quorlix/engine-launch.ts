@@ -132,6 +132,9 @@ function makeFolders(cwd: string) {
     state: inRoot('state'),
     tmp: inRoot('tmp'),
   }
+  // Otherwise the engine waits for the package registry before it loads the app's plugin.
+  const installed = { packages: { '': { dependencies: { '@opencode-ai/plugin': '*' } } } }
+  writeFileSync(join(inRoot('config/opencode/node_modules'), '../package-lock.json'), JSON.stringify(installed))
   // The engine stores whole conversations here, which must not get into the user's repository.
   writeFileSync(join(root, '.gitignore'), '*\n')
   return folders
