@@ -242,6 +242,8 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
   endDelay() {
     if (!this.#isDelayed) return
     this.#isDelayed = false
+    // OpenCode may report a delay sooner than the words before it.
+    this.answer.breakOff()
     this.emitUpdate({ sessionUpdate: 'turn_delay', text: '' })
   }
 

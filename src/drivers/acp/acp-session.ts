@@ -79,12 +79,10 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   #figma: ReturnType<typeof createFigmaConnector> | null = null
   /** While the agent loads a saved conversation it replays its updates, which the chat already shows. */
   #replaying = false
-  /** Aborted when the user stops the running prompt. */
+  /** Aborted when the running prompt is stopped, with what its turn ends with. */
   #stop = new AbortController()
   /** A stopped prompt that the agent still works on. */
   #stoppedPrompt: Promise<void> | null = null
-  /** Ends the running turn with an error. Resolves when the agent has stopped. */
-  #giveUp: (error: Error) => Promise<void> = async () => {}
   readonly #stopMs = this.opts.limits?.stopMs ?? STOP_MS
 
   // Start.
@@ -116,11 +114,8 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
       ...this.opts,
       sessionId: () => this.sessionId,
       allows: (call) => this.#allows(call),
-      onRepeat: () => {
-        this.answer.breakOff()
-        this.endDelay()
-      },
-      giveUp: (error) => this.#giveUp(error),
+      onRequest: () => this.endDelay(),
+      giveUp: (error) => this.#endTurn(error),
     })
     this.#gate = gate
     const { launch, service } = await this.resolveLaunch(gate.plugin)
@@ -230,7 +225,9 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   // Updates and requests from the agent.
 
   protected get isIgnoringUpdates() {
-    return this.disposed || this.#replaying || this.#stoppedPrompt !== null
+    // What an error has stopped would be reported as failed, though it may have been done.
+    const isFailing = this.#stop.signal.reason instanceof Error
+    return this.disposed || this.#replaying || this.#stoppedPrompt !== null || isFailing
   }
 
   protected receiveUpdate(record: SessionUpdate) {
@@ -323,30 +320,17 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
       console.warn('[acp] sends a prompt again that never reached its conversation')
       return send()
     })
-    const answered = new AbortController()
-    const failure = new Promise<never>((_, reject) => {
-      this.#giveUp = async (error) => {
-        reject(error)
-        this.#leavePrompt(answer)
-        await Promise.allSettled([this.stopPrompt(), answer])
-      }
-    })
-    this.#watchTurn(AbortSignal.any([signal, answered.signal]))
-    try {
-      const result = await Promise.race([answer, failure, this.#endUnconfirmedStop(answer, answered.signal)])
-      // OpenCode reports an ordinary end when the turn was stopped before it began.
-      return this.answered ?? (signal.aborted ? CANCELLED : result)
-    } catch (error) {
-      if (this.answered) return this.answered
-      // Some agents answer an early stop with an error.
-      if (signal.aborted && !this.disposed) return CANCELLED
-      throw error
-    } finally {
-      answered.abort()
-      this.#subagents.stop()
-      // A refusal ends OpenCode's turn, even when it has asked for a second tool meanwhile.
-      this.cancelAsks()
-    }
+    const over = new AbortController()
+    this.#watchTurn(AbortSignal.any([signal, over.signal]))
+    // Some agents answer an early stop with an error, others report an ordinary end.
+    const end = await Promise.race([answer, this.#endUnconfirmedStop(answer, over.signal)]).catch((error) => error)
+    over.abort()
+    this.#subagents.stop()
+    // A refusal ends OpenCode's turn, even when it has asked for a second tool meanwhile.
+    this.cancelAsks()
+    const result = this.answered ?? (signal.aborted && !this.disposed ? signal.reason : end)
+    if (result instanceof Error) throw result
+    return result
   }
 
   /** The turn's result once its answer is complete, though the agent may still work. */
@@ -359,7 +343,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
       requestPermission: async (call: PendingToolCall) => this.#isDecided(call) || this.requestPermission(call),
       onRetry: (status: RetryStatus) => {
         const refusal = this.limitError(status)
-        if (refusal) void this.#giveUp(refusal)
+        if (refusal) void this.#endTurn(refusal)
         else this.reportDelay(delayOf(status))
       },
     }
@@ -372,18 +356,14 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   }
 
   /** Ends a stopped turn when the agent doesn't confirm the stop. Its later updates are dropped. */
-  async #endUnconfirmedStop(answer: Promise<unknown>, answered: AbortSignal): Promise<PromptResult> {
-    await once(this.#stop.signal, 'abort', { signal: answered })
-    await wait(this.#stopMs, undefined, { signal: answered })
-    this.#leavePrompt(answer)
-    return CANCELLED
-  }
-
-  #leavePrompt(answer: Promise<unknown>) {
+  async #endUnconfirmedStop(answer: Promise<unknown>, turnOver: AbortSignal): Promise<PromptResult> {
+    await once(this.#stop.signal, 'abort', { signal: turnOver })
+    await wait(this.#stopMs, undefined, { signal: turnOver })
     const release = () => {
       this.#stoppedPrompt = null
     }
     this.#stoppedPrompt = answer.then(release, release)
+    return this.#stop.signal.reason
   }
 
   /** An agent that still works on a stopped prompt would mix it into the next answer. */
@@ -396,7 +376,11 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
 
   override async cancel() {
     this.markCancelled()
-    this.#stop.abort()
+    await this.#endTurn(CANCELLED)
+  }
+
+  async #endTurn(result: PromptResult | Error) {
+    this.#stop.abort(result)
     // An agent that has exited needs no stop.
     await this.stopPrompt().catch(() => {})
   }

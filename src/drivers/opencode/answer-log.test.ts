@@ -16,7 +16,7 @@ function follow(messages: string, mayChange = false) {
     /** OpenCode begins another message, and is about to request it. */
     next() {
       log.note({ ...about, id: 'next' })
-      return log.request('main', 'build').refusal
+      return log.request('main', 'build')
     },
   }
 }
@@ -24,7 +24,7 @@ function follow(messages: string, mayChange = false) {
 it.each([
   ['a long turn with a summary now and then', 'AASAAASAAASAAASAAASA', undefined],
   ['a request that fits only after a summary', 'RS', undefined],
-  ['a memory that each answer fills', 'ASASAS', IN_VAIN],
+  ['a memory that each answer fills', 'ASASASASASAS', undefined],
   ['a memory without room for a request', 'AARSRSRS', IN_VAIN],
   ['answers without a known end', 'AARRRRR', IN_VAIN],
 ])('ends a turn when its model no longer gets on: %s', (_, messages, refusal) => {
@@ -32,8 +32,8 @@ it.each([
 })
 
 it('lets no answer be requested again that has changed something', () => {
-  expect(follow('A').log.request('main', 'build')).toEqual({})
-  expect(follow('A', true).log.request('main', 'title')).toEqual({})
-  expect(follow('A', true).log.request('main', 'build').refusal).toBe(MAY_BE_DONE)
+  expect(follow('A').log.request('main', 'build')).toBe(undefined)
+  expect(follow('A', true).log.request('main', 'title')).toBe(undefined)
+  expect(follow('A', true).log.request('main', 'build')).toBe(MAY_BE_DONE)
   expect(follow('A', true).next()).toBe(undefined)
 })

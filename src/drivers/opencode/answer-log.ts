@@ -22,7 +22,7 @@ export const IN_VAIN = '이 모델로는 답을 끝내지 못해서 멈췄어요
 
 /** Follows how the model's messages of one turn end: OpenCode goes on after some where it must not. */
 export function createAnswerLog() {
-  const messages = new Map<string, AnswerInfo & { isRequested?: boolean; hasCalls?: boolean; hasChanges?: boolean }>()
+  const messages = new Map<string, AnswerInfo & { hasCalls?: boolean; hasChanges?: boolean }>()
   const messagesOf = (sessionId: string | null) =>
     [...messages.values()].filter(({ sessionID }) => sessionID === sessionId)
 
@@ -46,28 +46,23 @@ export function createAnswerLog() {
     /** The turn's result once its answer is complete. OpenCode may still summarise the conversation. */
     result(sessionId: string | null): PromptResult | null {
       const { finish = 'unknown', hasCalls } = messagesOf(sessionId).findLast(({ summary }) => !summary) ?? {}
-      if (hasCalls || ['tool-calls', 'unknown'].includes(finish)) return null
+      if (hasCalls || ['tool-calls', 'unknown', 'error'].includes(finish)) return null
       return { stopReason: CUT[finish] ?? 'end_turn' }
     },
 
-    /**
-     * Called before each request to the model. `refusal`: why this agent must not send it; `isRepeated`: the answer has
-     * broken off.
-     */
-    request(sessionId: string, agent: string): { refusal?: string; isRepeated?: boolean } {
+    /** Called before each request to the model. Returns why this agent must not send it. */
+    request(sessionId: string, agent: string): string | undefined {
       const all = messagesOf(sessionId)
       const message = all.at(-1)
       // Titles are written without a message.
-      if (message?.mode !== agent) return {}
-      const { isRequested, hasChanges, summary } = message
-      message.isRequested = true
-      // The connection broke off, and the model doesn't know of the call.
-      if (hasChanges) return { refusal: MAY_BE_DONE }
-      const hasGotOn = all.findLastIndex(
-        ({ summary, finish = 'unknown', hasCalls }, index) =>
-          !summary && (hasCalls || finish !== 'unknown') && !all[index + 1]?.summary,
+      if (message?.mode !== agent) return undefined
+      // The answer broke off, and the model doesn't know of the call.
+      if (message.hasChanges) return MAY_BE_DONE
+      const recent = all.slice(-1 - MOST_IN_VAIN, -1)
+      const isInVain = recent.every(
+        ({ summary, finish = 'unknown', hasCalls }) => summary || (finish === 'unknown' && !hasCalls),
       )
-      return all.length - 1 - hasGotOn > MOST_IN_VAIN ? { refusal: IN_VAIN } : { isRepeated: isRequested && !summary }
+      return isInVain && recent.length === MOST_IN_VAIN ? IN_VAIN : undefined
     },
   }
 }

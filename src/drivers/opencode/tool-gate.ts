@@ -35,6 +35,8 @@ const KINDS: Record<string, string> = {
   task: 'think',
 }
 
+export const kindOf = (tool: string) => (Object.hasOwn(KINDS, tool) ? KINDS[tool]! : 'other')
+
 /** Describes a call of OpenCode, as its plugins see it, to the session's policy. */
 export function toolCallOf({ tool, args, callID }: Record<string, unknown>): PendingToolCall {
   const name = textOr(tool, '')
@@ -44,7 +46,7 @@ export function toolCallOf({ tool, args, callID }: Record<string, unknown>): Pen
   return {
     toolCallId: textOr(callID, ''),
     title: name,
-    kind: Object.hasOwn(KINDS, name) ? KINDS[name]! : 'other',
+    kind: kindOf(name),
     status: 'pending',
     rawInput: args,
     locations: paths.filter(Boolean).map((path) => ({ path })),
@@ -78,7 +80,8 @@ export const WrenfieldToolGate = async () => {
       if (type === 'message.updated' && properties.info.role === 'assistant') askInOrder({ message: properties.info })
     },
     'chat.params': async ({ agent, sessionID }) => {
-      const { refusal } = await askInOrder({ agent, sessionID })
+      const { refusal, isStopped } = await askInOrder({ agent, sessionID })
+      if (isStopped) await new Promise(() => {})
       if (refusal) throw new Error(refusal)
     },
     'experimental.compaction.autocontinue': async ({ sessionID }, output) => {
@@ -92,14 +95,14 @@ export const WrenfieldToolGate = async () => {
 interface GateOwner extends Pick<AgentSessionOptions, 'mustAsk' | 'mayChange'> {
   sessionId(): string | null
   allows(toolCall: PendingToolCall): Promise<boolean>
-  /** The answer broke off, and the model begins it again. */
-  onRepeat(): void
-  /** Ends the turn with this error. Resolves when OpenCode has stopped. */
-  giveUp(error: Error): Promise<void>
+  /** Called before each request to the model. */
+  onRequest(): void
+  /** Stops the turn, and ends it with this error. */
+  giveUp(error: Error): void
 }
 
 /** Has OpenCode ask before every tool call and every request, through a plugin that it loads at its start. */
-export async function createToolGate({ mustAsk, mayChange, sessionId, allows, onRepeat, giveUp }: GateOwner) {
+export async function createToolGate({ mustAsk, mayChange, sessionId, allows, onRequest, giveUp }: GateOwner) {
   const secret = randomBytes(24).toString('hex')
   let isLoaded = false
   const answers = createAnswerLog()
@@ -116,13 +119,13 @@ export async function createToolGate({ mustAsk, mayChange, sessionId, allows, on
       return !mustAsk?.(call) || (await allows(call)) ? {} : { refusal: TOOL_REFUSED }
     }
     if (record.message) answers.note(record.message as AnswerInfo)
-    const { refusal, isRepeated } = answers.request(session, textOr(record.agent, ''))
+    const refusal = answers.request(session, textOr(record.agent, ''))
     // A subagent's result is what it says last, so it goes on after its summary.
     if (session !== sessionId()) return { refusal }
-    if (isRepeated) onRepeat()
+    onRequest()
     // The model still knows the calls of a stopped answer, but not those of a failed one.
-    if (refusal) await giveUp(new Error(refusal))
-    return { refusal, isAnswered: answers.result(session) !== null }
+    if (refusal) giveUp(new Error(refusal))
+    return { isStopped: refusal !== undefined, isAnswered: answers.result(session) !== null }
   }
 
   const server = createServer(KEEP_CONNECTIONS, (request, response) => {

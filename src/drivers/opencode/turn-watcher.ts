@@ -4,15 +4,10 @@ import { listOf } from '../../shared/read-value.js'
 import type { PendingToolCall } from '../../shared/sessions.js'
 import type { LocalService } from './local-service.js'
 import type { RetryStatus } from './retry-status.js'
+import { kindOf } from './tool-gate.js'
 
 const POLL_MS = 400
 const REPLY_MS = 5_000
-const KINDS: Record<string, PendingToolCall['kind']> = {
-  bash: 'execute',
-  edit: 'edit',
-  read: 'read',
-  webfetch: 'fetch',
-}
 
 interface WaitingPermission {
   id: string
@@ -23,7 +18,7 @@ interface WaitingPermission {
 }
 
 function toolCallOf({ id, permission, patterns = [], metadata }: WaitingPermission): PendingToolCall {
-  const call = { toolCallId: id, status: 'pending', kind: KINDS[permission] ?? 'other' } as const
+  const call = { toolCallId: id, status: 'pending', kind: kindOf(permission) } as const
   if (permission !== 'bash') return { ...call, title: [permission, ...patterns].join(' '), rawInput: { ...metadata } }
   const command = typeof metadata?.command === 'string' ? metadata.command : patterns.join(' && ')
   return { ...call, title: command, rawInput: { ...metadata, command } }
