@@ -4,13 +4,15 @@ import { childProcesses } from '../../../base/child-processes.js'
 import type { PageTarget } from './page-target.js'
 
 const MAKE_INPUT = `Object.assign(document.createElementNS('http://www.w3.org/1999/xhtml', 'input'), { type: 'file' })`
-const DELIVER = 'async function () { deliver(await this.files[0].text()); return true }'
+
+/** From this length, transfer by file is faster. */
+export const LONG_TEXT = 256 * 1024
 
 /**
- * Passes a long text to a page's relay through a detached file input. Returns true if it arrived. As an argument of a
+ * Passes a long text to a page's function through a detached file input. Returns true if it arrived. As an argument of a
  * command it would be converted several times and then compiled as a script, at a few megabytes a second.
  */
-export async function deliverByFile(page: PageTarget, contextId: number, text: string) {
+export async function deliverByFile(page: PageTarget, contextId: number | undefined, text: string, receiver: string) {
   const folder = childProcesses.makeTemporaryFolder('wfd-message-')
   const file = join(folder.path, 'messages')
   let objectId: string | undefined
@@ -21,7 +23,8 @@ export async function deliverByFile(page: PageTarget, contextId: number, text: s
     ])
     objectId = result.objectId
     await page.call('DOM.setFileInputFiles', { objectId, files: [file] })
-    const call = { objectId, functionDeclaration: DELIVER, awaitPromise: true, silent: true }
+    const functionDeclaration = `async function () { (${receiver})(await this.files[0].text()); return true }`
+    const call = { objectId, functionDeclaration, awaitPromise: true, silent: true }
     return (await page.call<{ result: { value?: unknown } }>('Runtime.callFunctionOn', call)).result.value === true
   } finally {
     if (objectId) page.send('Runtime.releaseObject', { objectId })

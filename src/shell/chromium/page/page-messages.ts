@@ -1,12 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { preloadScript, RELAY_BINDING, RELAY_WORLD, relayScript } from '../preload/page-scripts.js'
 import { valueCodec } from '../preload/value-codec.js'
-import { deliverByFile } from './deliver-by-file.js'
+import { deliverByFile, LONG_TEXT } from './deliver-by-file.js'
 import type { GivenFile } from './given-files.js'
 import type { PageTarget } from './page-target.js'
-
-/** From this length, transfer by file is faster. */
-const LONG_BATCH = 256 * 1024
 
 interface ExecutionContext {
   id: number
@@ -54,8 +51,8 @@ export function createPageMessages(
 
   async function deliver(executionContextId: number, batch: string) {
     const addressee = documents
-    if (batch.length >= LONG_BATCH) {
-      const hasArrived = await deliverByFile(page, executionContextId, batch).catch(() => false)
+    if (batch.length >= LONG_TEXT) {
+      const hasArrived = await deliverByFile(page, executionContextId, batch, 'deliver').catch(() => false)
       if (hasArrived || addressee !== documents || context === null) return
     }
     await page.call('Runtime.callFunctionOn', {

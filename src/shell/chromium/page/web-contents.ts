@@ -17,6 +17,7 @@ import { guardDestroyed } from '../guard-destroyed.js'
 import { createImage } from '../image.js'
 import type { IpcMain } from '../ipc-main.js'
 import { shellEvent } from '../shell-event.js'
+import { deliverByFile, LONG_TEXT } from './deliver-by-file.js'
 import { filesIn } from './given-files.js'
 import { createNavigation } from './navigation.js'
 import { createPageDebugger } from './page-debugger.js'
@@ -47,6 +48,9 @@ export interface WebContentsDependencies {
 
 /** After a load, about half of a page's heap is garbage, which an idle page would keep. */
 const TIDY_MS = 5_000
+/** A long script is kept in the page first. */
+const KEEP_SCRIPT = '(script) => { globalThis.longScript = script }'
+const RUN_SCRIPT = '{ const script = longScript; delete globalThis.longScript; (0, eval)(script) }'
 
 /** As in Electron, the title of a web page without one is its address. */
 function addressAsTitle(url: string) {
@@ -196,10 +200,12 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   async function evaluate(code: string, userGesture: boolean) {
     if (!navigation.url || navigation.isLoadingMainFrame) await loadEnded()
     await visibility.settled()
+    const isDelivered = code.length >= LONG_TEXT && (await deliverByFile(page, undefined, code, KEEP_SCRIPT))
+    const expression = isDelivered ? RUN_SCRIPT : code
     const { result, exceptionDetails } = await page.call<{
       result: { value?: unknown }
       exceptionDetails?: { text: string; exception?: { description?: string; value?: unknown } }
-    }>('Runtime.evaluate', { expression: code, userGesture, awaitPromise: true, returnByValue: true })
+    }>('Runtime.evaluate', { expression, userGesture, awaitPromise: true, returnByValue: true })
     if (!exceptionDetails) return result.value
     const { text, exception } = exceptionDetails
     const firstLine = exception?.description?.split('\n')[0]?.replace(/^\w*Error: /, '')
