@@ -275,6 +275,14 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(readFileSync(file, 'utf8')).toBe('한 번\n')
   })
 
+  itIf(column.vendor === 'opencode')('begins no turn again that has become too long', async () => {
+    const other = await rig.open({ mayChange: () => true })
+    const error = await other.session.prompt('일하다가 넘쳐 줘').catch((reason) => reason)
+    other.session.dispose()
+    expect(reasonOf(error)).toBe('context')
+    expect(readFileSync(join(rig.folder, 'full.txt'), 'utf8')).toBe('한 번\n')
+  })
+
   it('says how an answer was cut', async () => {
     expect((await ask('끝이 없는 답 length')).stopReason).toBe('max_tokens')
     expect((await ask('끝이 없는 답 filter')).stopReason).toBe('refusal')

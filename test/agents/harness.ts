@@ -41,6 +41,14 @@ const TEST_SCENARIOS: Scenario[] = [
     steps: (_turn, tries) => (tries ? [{ think: '먼저 쿠폰부터 보자.' }, { hang: true }] : [{ drop: true }]),
   },
   {
+    name: 'request that gets too long after a command',
+    when: /^일하다가 넘쳐 줘$/,
+    steps: (_turn, tries) => [
+      { call: [{ shell: 'echo 한 번 >> full.txt' }] },
+      tries ? { say: '다 했어요.' } : { fail: 'too-long' },
+    ],
+  },
+  {
     name: 'long command',
     when: /^오래 걸리는 명령$/,
     steps: [{ call: [{ shell: 'echo $$ > pid.txt; exec sleep 100', outside: '오래 걸려도 될까요?' }] }, { say: '끝.' }],

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createAnswerLog, IN_VAIN, MAY_BE_DONE } from './answer-log.js'
+import { createAnswerLog, IN_VAIN, MAY_BE_DONE, TOO_LONG } from './answer-log.js'
 
 /** Each letter is a message: an Answer with a call, a Summary, one that is Refused or ends for an unknown reason. */
 function follow(messages: string, mayChange = false) {
@@ -14,8 +14,8 @@ function follow(messages: string, mayChange = false) {
   return {
     log,
     /** OpenCode begins another message, and is about to request it. */
-    next() {
-      log.note({ ...about, id: 'next' })
+    next(summary = false) {
+      log.note({ ...about, id: 'next', summary })
       return log.request('main', 'build')
     },
   }
@@ -36,4 +36,6 @@ it('lets no answer be requested again that has changed something', () => {
   expect(follow('A', true).log.request('main', 'title')).toBe(undefined)
   expect(follow('A', true).log.request('main', 'build')).toBe(MAY_BE_DONE)
   expect(follow('A', true).next()).toBe(undefined)
+  expect(follow('A', true).next(true)).toBe(undefined)
+  expect(follow('AR', true).next(true)).toBe(TOO_LONG)
 })

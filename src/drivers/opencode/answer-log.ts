@@ -20,6 +20,9 @@ const MOST_IN_VAIN = 5
 export const MAY_BE_DONE = '답하다가 연결이 끊겨 멈췄어요. 하던 일은 처리됐을 수 있으니 결과를 먼저 확인해 주세요.'
 export const IN_VAIN = '이 모델로는 답을 끝내지 못해서 멈췄어요. 다른 모델을 골라 다시 보내 주세요.'
 
+/** The app opens another session then, which learns what was done. */
+export const TOO_LONG = 'The conversation is too long'
+
 /** Follows how the model's messages of one turn end: OpenCode goes on after some where it must not. */
 export function createAnswerLog() {
   const messages = new Map<string, AnswerInfo & { hasCalls?: boolean; hasChanges?: boolean }>()
@@ -58,6 +61,8 @@ export function createAnswerLog() {
       if (message?.mode !== agent) return undefined
       // The answer broke off, and the model doesn't know of the call.
       if (message.hasChanges) return MAY_BE_DONE
+      // A request was refused. OpenCode summarises what was before its turn, and begins the turn again.
+      if (message.summary && !all.at(-2)?.finish && all.some(({ hasChanges }) => hasChanges)) return TOO_LONG
       const recent = all.slice(-1 - MOST_IN_VAIN, -1)
       const isInVain = recent.every(
         ({ summary, finish = 'unknown', hasCalls }) => summary || (finish === 'unknown' && !hasCalls),
