@@ -22,6 +22,7 @@ import type { ImageContent, PromptBlock } from '../../shared/sessions.js'
 const LONGEST_NAME = 60
 /** A larger picture is converted: each later request carries it again. */
 const LARGEST_UNCHANGED = 500_000
+const UNCHANGED_FORMATS: readonly (string | null)[] = ['image/png', 'image/jpeg', 'image/gif']
 
 export interface AttachmentOptions {
   supportsImagePrompt: boolean
@@ -89,9 +90,8 @@ export async function buildAttachmentBlocks(
   /** Returns a picture as parts of the prompt; none when it can only be sent as a file. */
   async function pictureBlocks(picture: Buffer, path: string, name: string): Promise<PromptBlock[]> {
     if (!supportsImagePrompt) return []
-    // Every model reads a PNG or JPEG.
-    const size = pictureSize(picture)
-    if (size && !isLongPage(...size) && picture.length <= LARGEST_UNCHANGED) return [imageBlock(picture, path)]
+    const isSmall = picture.length <= LARGEST_UNCHANGED && !isLongPage(...(pictureSize(picture) ?? [0, 0]))
+    if (isSmall && UNCHANGED_FORMATS.includes(sniffMediaType(picture))) return [imageBlock(picture, path)]
     const blocks: PromptBlock[] = []
     for (const piece of await convert(picture))
       blocks.push(imageBlock(piece, await saveAttachment(folder, piece, 'preview.webp')))
