@@ -39,7 +39,7 @@ test.each<[string, ChatAttachment, boolean, object[]]>([
   ['a picture for an agent that takes none', file('배너.png', png()), false, [link('배너.png')]],
   ['a large picture', file('큰 배너.png', png(6_000_000)), true, [converted]],
   ['a picture too large to read', file('너무 큰 배너.png', png(21 * 1024 * 1024)), true, [named('너무 큰 배너.png')]],
-  ['a moving picture', file('움직임.gif', 'GIF89a'), true, [{ type: 'image', mimeType: 'image/gif' }]],
+  ['a moving picture', file('움직임.gif', header('474946383961')), true, [{ type: 'image', mimeType: 'image/gif' }]],
   [
     'a large one',
     file('큰 움직임.gif', Buffer.concat([Buffer.from('GIF89a'), Buffer.alloc(600_000)])),
