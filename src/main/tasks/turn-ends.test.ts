@@ -52,7 +52,7 @@ test.each<[string, Play, string | Error, string | null]>([
   ['a question', (it) => [call(it, 'Read'), it.askUser({ kind: 'question', questions: [] })], 'end_turn', null],
   ['the length limit', half, 'max_tokens', '답이 너무 길어서'],
   ['a content filter', half, 'refusal', '안전 정책에'],
-  ['an error in the middle', half, new Error('boom'), '답하다가 여기서 끊겼어요. 이어서'],
+  ['an error in the middle', half, new Error('boom'), '답하다가 여기서 끊겼어요.'],
   [
     'an error during a change',
     (it) => call(it, 'mcp__wrenfield__create_coupon', []),

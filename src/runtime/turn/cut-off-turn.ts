@@ -7,7 +7,8 @@ import { INNER_TOOL } from '../outside/ask-rules.js'
 import { onlyPrints } from '../outside/harmless-command.js'
 import { commandOf } from '../tool-call.js'
 
-const BROKE_OFF = ['답하다가 여기서 끊겼어요.', '이어서 해 달라고 해 주세요.'] as const
+/** The notice of the failure says what helps. */
+const BROKE_OFF = ['답하다가 여기서 끊겼어요.', ''] as const
 /** How a turn can end without a whole answer: what has happened, and what helps. */
 const ENDS = {
   exit: ['앱이 꺼져서 여기서 끊겼어요.', ''],
