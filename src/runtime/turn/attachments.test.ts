@@ -38,6 +38,12 @@ test.each<[string, ChatAttachment, boolean, object[]]>([
   ['a picture', file('배너.png', png()), true, [image]],
   ['a picture for an agent that takes none', file('배너.png', png()), false, [link('배너.png')]],
   ['a large picture', file('큰 배너.png', png(6_000_000)), true, [converted]],
+  [
+    'the picture of a sharp screen',
+    file('화면.png', header('89504e470d0a1a0a0000000d4948445200000b4000000708')),
+    true,
+    [converted],
+  ],
   ['a picture too large to read', file('너무 큰 배너.png', png(21 * 1024 * 1024)), true, [named('너무 큰 배너.png')]],
   ['a moving picture', file('움직임.gif', header('474946383961')), true, [{ type: 'image', mimeType: 'image/gif' }]],
   [

@@ -22,6 +22,8 @@ import type { ImageContent, PromptBlock } from '../../shared/sessions.js'
 const LONGEST_NAME = 60
 /** A larger picture is converted: each later request carries it again. */
 const LARGEST_UNCHANGED = 500_000
+/** Services refuse a conversation with many pictures when one of them has a longer side. */
+const LONGEST_SIDE = 2_000
 const UNCHANGED_FORMATS: readonly (string | null)[] = ['image/png', 'image/jpeg', 'image/gif']
 
 export interface AttachmentOptions {
@@ -90,7 +92,8 @@ export async function buildAttachmentBlocks(
   /** Returns a picture as parts of the prompt; none when it can only be sent as a file. */
   async function pictureBlocks(picture: Buffer, path: string, name: string): Promise<PromptBlock[]> {
     if (!supportsImagePrompt) return []
-    const isSmall = picture.length <= LARGEST_UNCHANGED && !isLongPage(...(pictureSize(picture) ?? [0, 0]))
+    const size = pictureSize(picture) ?? [0, 0]
+    const isSmall = picture.length <= LARGEST_UNCHANGED && Math.max(...size) <= LONGEST_SIDE && !isLongPage(...size)
     if (isSmall && UNCHANGED_FORMATS.includes(sniffMediaType(picture))) return [imageBlock(picture, path)]
     const blocks: PromptBlock[] = []
     for (const piece of await convert(picture))
