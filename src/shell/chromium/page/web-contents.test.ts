@@ -259,3 +259,11 @@ test('a navigation takes the keyboard unless its view opts out, and zoom is shar
   await calm.loadURL(site.replace('127.0.0.1', 'localhost'))
   expect(calm.getZoomLevel()).toBe(0)
 }, 60_000)
+
+test('long scripts that run side by side each return their own value, also on a page that allows no scripts', async () => {
+  const { shell } = await openShell()
+  const page = openPage(shell)
+  await page.loadURL(`data:text/html,<meta http-equiv="Content-Security-Policy" content="default-src 'none'">`)
+  const run = (letter: string) => page.executeJavaScript(`Promise.resolve('${letter.repeat(1_000_000)}'.at(-1))`)
+  expect(await Promise.all(['a', 'b', 'c'].map(run))).toEqual(['a', 'b', 'c'])
+})

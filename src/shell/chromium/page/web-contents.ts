@@ -48,9 +48,6 @@ export interface WebContentsDependencies {
 
 /** After a load, about half of a page's heap is garbage, which an idle page would keep. */
 const TIDY_MS = 5_000
-/** A long script is kept in the page first. */
-const KEEP_SCRIPT = '(script) => { globalThis.longScript = script }'
-const RUN_SCRIPT = '{ const script = longScript; delete globalThis.longScript; (0, eval)(script) }'
 
 /** As in Electron, the title of a web page without one is its address. */
 function addressAsTitle(url: string) {
@@ -60,6 +57,7 @@ function addressAsTitle(url: string) {
 }
 
 let lastId = 0
+let lastScript = 0
 
 /** Implements Electron's `webContents` on a page of the browser. */
 export function createWebContents(dependencies: WebContentsDependencies, preferences: WebPreferences, popup?: Popup) {
@@ -200,8 +198,11 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   async function evaluate(code: string, userGesture: boolean) {
     if (!navigation.url || navigation.isLoadingMainFrame) await loadEnded()
     await visibility.settled()
-    const isDelivered = code.length >= LONG_TEXT && (await deliverByFile(page, undefined, code, KEEP_SCRIPT))
-    const expression = isDelivered ? RUN_SCRIPT : code
+    // A long script is kept in the page first, under a name of its own.
+    const kept = `globalThis.script${++lastScript}`
+    const keep = () => deliverByFile(page, undefined, code, `(script) => { ${kept} = script }`).catch(() => false)
+    const isKept = code.length >= LONG_TEXT && (await keep())
+    const expression = isKept ? `{ const script = ${kept}; delete ${kept}; (0, eval)(script) }` : code
     const { result, exceptionDetails } = await page.call<{
       result: { value?: unknown }
       exceptionDetails?: { text: string; exception?: { description?: string; value?: unknown } }
