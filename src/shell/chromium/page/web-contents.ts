@@ -199,7 +199,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     if (!navigation.url || navigation.isLoadingMainFrame) await loadEnded()
     await visibility.settled()
     // A long script is kept in the page first, under a name of its own.
-    const kept = `globalThis.script${++lastScript}`
+    const kept = `globalThis.longScript${++lastScript}`
     const keep = () => deliverByFile(page, undefined, code, `(script) => { ${kept} = script }`).catch(() => false)
     const isKept = code.length >= LONG_TEXT && (await keep())
     const expression = isKept ? `{ const script = ${kept}; delete ${kept}; (0, eval)(script) }` : code
