@@ -17,11 +17,11 @@ export function itemToolCall(item: ThreadItem | null | undefined): ToolCard | nu
       }
     }
     case 'commandExecution': {
-      const { command, cwd } = item
+      const command = scriptOf(item.command ?? '')
       return {
-        title: scriptOf(command ?? '') || 'Terminal',
+        title: command || 'Terminal',
         kind: 'execute',
-        rawInput: { command, cwd },
+        rawInput: { command, cwd: item.cwd },
         locations: [],
       }
     }

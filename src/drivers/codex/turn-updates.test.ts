@@ -68,7 +68,7 @@ it.each<[ThreadItem, card: object, result: object]>([
     },
   ],
   [
-    { id: 'i', type: 'commandExecution', status: 'declined', command: 'rm -rf x', cwd: '/shop' },
+    { id: 'i', type: 'commandExecution', status: 'declined', command: "/bin/zsh -lc 'rm -rf x'", cwd: '/shop' },
     { title: 'rm -rf x', kind: 'execute', rawInput: { command: 'rm -rf x', cwd: '/shop' } },
     { status: 'failed', rawOutput: { exitCode: null, output: '' }, content: [] },
   ],

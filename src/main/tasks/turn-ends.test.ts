@@ -49,6 +49,12 @@ test.each<[string, Play, string | Error, string | null]>([
     null,
   ],
   ['a note after the answer', (it) => [half(it), call(it, 'Write /data/claude-memory/a/shop.md')], 'end_turn', null],
+  [
+    'a note about a project after the answer',
+    (it) => [half(it), call(it, 'Write /home/a/.claude/projects/-home-a-shop/memory/MEMORY.md')],
+    'end_turn',
+    null,
+  ],
   ['a question', (it) => [call(it, 'Read'), it.askUser({ kind: 'question', questions: [] })], 'end_turn', null],
   ['the length limit', half, 'max_tokens', '답이 너무 길어서'],
   ['a content filter', half, 'refusal', '안전 정책에'],
@@ -101,8 +107,18 @@ test.each<[string, Play, string, string | null]>([
   ['a change that failed', (it) => call(it, 'mcp__wrenfield__create_coupon', ['failed']), SEND_AGAIN, null],
   ['a skill that was just read', (it) => call(it, 'Skill'), SEND_AGAIN, null],
   ['a to-do list', (it) => call(it, 'Update TODOs', ['completed'], {}, 'think'), SEND_AGAIN, null],
-  ['a command that reads', (it) => call(it, "sed -n '1,200p' SKILL.md", [], {}, 'execute'), SEND_AGAIN, null],
-  ['a command that changes', (it) => call(it, 'rm a.csv', [], {}, 'execute'), MAY_BE_DONE, 'rm a.csv'],
+  [
+    'a command that reads',
+    (it) => call(it, 'Read a skill', [], { command: "sed -n '1,200p' SKILL.md" }, 'execute'),
+    SEND_AGAIN,
+    null,
+  ],
+  [
+    'a command that changes',
+    (it) => call(it, 'find old files', [], { command: 'rm a.csv' }, 'execute'),
+    MAY_BE_DONE,
+    'find old files',
+  ],
   ['a look', (it) => call(it, 'mcp__wrenfield__get_sales', []), SEND_AGAIN, null],
   ['a look through the search', (it) => call(it, execute, [], { name: 'get_sales' }), SEND_AGAIN, null],
   [

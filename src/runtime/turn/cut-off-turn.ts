@@ -31,8 +31,7 @@ const hasJustEnded = ({ status, endedAt }: TranscriptToolCall) =>
 
 export function mayChange({ toolName, title = '', toolKind, rawInput }: Partial<TranscriptToolCall>): boolean {
   if (toolKind === 'fetch' || isTodoWriteCall(title, rawInput)) return false
-  // OpenCode's title says what the command is for, Codex's leaves out the shell around it.
-  if (toolKind === 'execute') return ![title, commandOf({ rawInput })].some(onlyPrints)
+  if (toolKind === 'execute') return !onlyPrints(commandOf({ rawInput }))
   // A subagent's calls aren't reported.
   return toolKind === 'think' || (!INNER_TOOL.test(title) && !isReadOnlyTool(toolName || title, toolKind))
 }
@@ -53,7 +52,7 @@ export function describeEnd(turn: readonly TranscriptItem[], end: TurnEnd): { te
 }
 
 /** What may follow a whole answer, beside a to-do list: a pointer on the screen, and a note in Claude Code's memory. */
-const AFTERWORD = / · screen_highlight$|[\\/]claude-memory[\\/]/
+const AFTERWORD = / · screen_highlight$|[\\/](claude-)?memory[\\/]/
 
 /** Returns how a turn has ended without a whole answer; null when it has one. */
 export function cutOffBy(stopReason: string, turn: readonly TranscriptItem[]): TurnEnd | null {
