@@ -44,6 +44,7 @@ test.each<[string, ChatAttachment, boolean, object[]]>([
     true,
     [converted],
   ],
+  ['a small photo of a camera', file('사진.jpg', header('ffd8ffe10022457869660000')), true, [converted]],
   ['a picture too large to read', file('너무 큰 배너.png', png(21 * 1024 * 1024)), true, [named('너무 큰 배너.png')]],
   ['a moving picture', file('움직임.gif', header('474946383961')), true, [{ type: 'image', mimeType: 'image/gif' }]],
   [

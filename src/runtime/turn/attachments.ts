@@ -94,7 +94,9 @@ export async function buildAttachmentBlocks(
     if (!supportsImagePrompt) return []
     const size = pictureSize(picture) ?? [0, 0]
     const isSmall = picture.length <= LARGEST_UNCHANGED && Math.max(...size) <= LONGEST_SIDE && !isLongPage(...size)
-    if (isSmall && UNCHANGED_FORMATS.includes(sniffMediaType(picture))) return [imageBlock(picture, path)]
+    // The note of a camera may say that the picture lies on its side.
+    const isPlain = UNCHANGED_FORMATS.includes(sniffMediaType(picture)) && !picture.includes('Exif\0')
+    if (isSmall && isPlain) return [imageBlock(picture, path)]
     const blocks: PromptBlock[] = []
     for (const piece of await convert(picture))
       blocks.push(imageBlock(piece, await saveAttachment(folder, piece, 'preview.webp')))
