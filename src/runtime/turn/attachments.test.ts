@@ -28,6 +28,7 @@ const converted = { type: 'image', mimeType: 'image/webp', data: webp.toString('
 const header = (hex: string) => Buffer.concat([Buffer.from(hex, 'hex'), Buffer.alloc(20)])
 const page = header('89504e470d0a1a0a0000000d494844520000035c00003a98')
 const cp949 = Buffer.from('c1d6b9ae2c34360a', 'hex')
+const pdf = Buffer.from('%PDF-1.3\n%\x93\x8c\x8b\x9e made by a program\n', 'latin1')
 const options = {
   folder: kept,
   convert: async (picture: Buffer) =>
@@ -69,6 +70,7 @@ test.each<[string, ChatAttachment, boolean, object[]]>([
     true,
     [{ text: expect.stringContaining(`원본: ${join(home, '주문.csv')}`) }, { type: 'resource_link', name: '주문.csv' }],
   ],
+  ['a document without other bytes than text', file('명세서.pdf', pdf), true, [link('명세서.pdf')]],
   ['a large document', file('안내.pdf', Buffer.alloc(6_000_000)), true, [named('안내.pdf')]],
   ['a file that has gone', { kind: 'path', path: join(home, 'gone'), name: 'gone' }, true, []],
   ['a relative path', { kind: 'path', path: 'a.png', name: 'a.png' }, true, []],

@@ -110,7 +110,8 @@ export async function buildAttachmentBlocks(
   /** Returns a text that isn't in UTF-8 as a copy that is: agents would read it without its Korean. */
   async function textBlocks(bytes: Buffer, path: string, name: string): Promise<PromptBlock[]> {
     const text = isUtf8(bytes) ? null : decodeText(bytes)
-    if (text === null || text.includes('\0')) return []
+    // Some PDFs are nearly all text.
+    if (text === null || text.includes('\0') || text.startsWith('%PDF')) return []
     const copy = Buffer.from(text)
     const note = `['${name}' 파일은 UTF-8로 바꾼 사본이에요. 원본: ${path}]`
     return [{ type: 'text', text: note }, fileBlock(await saveAttachment(folder, copy, name), name, copy.length)]
