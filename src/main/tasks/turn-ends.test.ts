@@ -71,6 +71,12 @@ test.each<[string, Play, string | Error, string | null]>([
     new Error('Request too large'),
     '답하다가 여기서 끊겼어요. 하던 일은 처리됐을 수',
   ],
+  [
+    'an error that ends the free engine after a change',
+    (it) => [call(it, 'mcp__wrenfield__create_coupon'), it.markDisposed()],
+    new Error('boom'),
+    '답하다가 여기서 끊겼어요. 하던 일은 처리됐을 수',
+  ],
   ['an error before the answer', () => {}, new Error('boom'), null],
 ])('a turn that ends with %s has the line for it below', async (_, play, end, line) => {
   const { ask, until, session, chat } = await open()

@@ -186,7 +186,7 @@ export function createPromptRun(
       const hasBegun = turnWatch.items().some(({ kind }) => kind === 'agent' || kind === 'tools')
       const resetAt = isRateLimitError(error) ? reportedReset(error) : null
       const failure = describeTurnFailure(error, state.get().vendor, session.opts, resetAt)
-      if (hasBegun) closeTurn(failure.kind === 'lost' ? 'lost' : 'error')
+      if (hasBegun) closeTurn(failure.kind === 'lost' || session.disposed ? 'lost' : 'error')
       if (!session.turnHasOutput) conversation.giveBack()
       if (failure.kind === 'lost') {
         // Else the line below the turn says how to go on.
