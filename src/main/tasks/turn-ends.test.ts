@@ -48,6 +48,12 @@ test.each<[string, Play, string | Error, string | null]>([
     'end_turn',
     null,
   ],
+  [
+    'a tab that is closed after the answer',
+    (it) => [half(it), call(it, 'mcp__wrenfield-browser__browser_close')],
+    'end_turn',
+    null,
+  ],
   ['a note after the answer', (it) => [half(it), call(it, 'Write /data/claude-memory/a/shop.md')], 'end_turn', null],
   [
     'a note about a project after the answer',

@@ -51,8 +51,8 @@ export function describeEnd(turn: readonly TranscriptItem[], end: TurnEnd): { te
   return { text, reminder: unknown || end === 'exit' ? `[지난 요청: ${text}${unknown}]` : '' }
 }
 
-/** What may follow a whole answer, beside a to-do list: a pointer on the screen, and a note in Claude Code's memory. */
-const AFTERWORD = / · screen_highlight$|[\\/](claude-)?memory[\\/]/
+/** What may follow a whole answer, beside a to-do list: a pointer on the screen, a closed tab, a note in Claude's memory. */
+const AFTERWORD = / · (screen_highlight|탭 닫기)$|[\\/](claude-)?memory[\\/]/
 
 /** Returns how a turn has ended without a whole answer; null when it has one. */
 export function cutOffBy(stopReason: string, turn: readonly TranscriptItem[]): TurnEnd | null {
