@@ -97,6 +97,19 @@ test.each<[string, Play, string | Error, string | null]>([
   expect(chat.received('agent.onTurnNote')).toEqual(line ? [expect.stringContaining(line)] : [])
 })
 
+test.each<[string, Play, string]>([
+  ['half an answer', half, ' 방금 요청을 다시 보내 주세요.'],
+  ['a change', (it) => call(it, 'mcp__wrenfield__create_coupon'), ''],
+])('who loses the agent after %s is told to send it again only if nothing may be done', async (_, play, advice) => {
+  const { ask, until, session } = await open()
+  await until('ready')
+  const answer = ask('agent.send', '매출 알려줘')
+  await prompted(session)
+  play(session())
+  session().crash()
+  expect(await answer).toEqual({ error: `세션이 끊겨 새 세션을 준비했어요.${advice}`, closed: false })
+})
+
 test('a turn into which a correction went needs no answer', async () => {
   const { ask, until, session, chat } = await open()
   await until('ready')

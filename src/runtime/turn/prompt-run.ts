@@ -186,11 +186,12 @@ export function createPromptRun(
       const hasBegun = turnWatch.items().some(({ kind }) => kind === 'agent' || kind === 'tools')
       const resetAt = isRateLimitError(error) ? reportedReset(error) : null
       const failure = describeTurnFailure(error, state.get().vendor, session.opts, resetAt)
-      if (hasBegun) closeTurn(failure.kind === 'lost' || session.disposed ? 'lost' : 'error')
+      const end = failure.kind === 'lost' || session.disposed ? 'lost' : 'error'
+      const mayBeDone = hasBegun && closeTurn(end).reminder !== ''
       if (!session.turnHasOutput) conversation.giveBack()
       if (failure.kind === 'lost') {
-        // Else the line below the turn says how to go on.
-        const again = (words: string) => (hasBegun ? '' : ` ${words}다시 보내 주세요.`)
+        // Else the line below the turn says to look first.
+        const again = (words: string) => (mayBeDone ? '' : ` ${words}다시 보내 주세요.`)
         if (isCurrent()) return await replaceLost(failure.text, failure.replaced + again('방금 요청을 '))
         return { error: `세션을 새로 열면서 방금 질문은 멈췄어요.${again('')}` }
       }
