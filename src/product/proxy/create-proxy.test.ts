@@ -1,5 +1,5 @@
 import { EventEmitter, once } from 'node:events'
-import { createServer } from 'node:http'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { json } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { closeAtOnce, listenOnLoopback } from '../../base/loopback.js'
@@ -7,15 +7,19 @@ import { createProxy } from './create-proxy.js'
 import { readProxySettings } from './settings.js'
 
 /** A proxy for a shop without tools, which answers a request if `answers` resolves with true. */
-async function startProxy(answers: (method: string) => boolean | Promise<boolean>) {
+async function startProxy(
+  answers: (method: string, request: IncomingMessage, response: ServerResponse) => boolean | Promise<boolean>,
+  env: Record<string, string> = {},
+  renewToken?: () => Promise<boolean>,
+) {
   const shop = createServer(async (request, response) => {
     const { id, method } = (await json(request)) as { id: number; method: string }
     const result = { tools: [], instructions: '쇼핑몰 도구' }
-    if (await answers(method)) response.end(JSON.stringify({ jsonrpc: '2.0', id, result }))
+    if (await answers(method, request, response)) response.end(JSON.stringify({ jsonrpc: '2.0', id, result }))
   })
   onTestFinished(() => closeAtOnce(shop))
   const url = `http://127.0.0.1:${await listenOnLoopback(shop)}/mcp`
-  const { handle } = createProxy(readProxySettings({ WRENFIELD_MCP_URL: url }), {})
+  const { handle } = createProxy(readProxySettings({ WRENFIELD_MCP_URL: url }), env, renewToken)
   return (method: string) => handle({ jsonrpc: '2.0', id: 1, method })
 }
 
@@ -67,4 +71,27 @@ test('an agent gets the tools although its first requests were lost', async () =
   await ask('initialize')
   isAwake = true
   expect(await ask('tools/list')).toHaveProperty('result.tools')
+})
+
+test('a request is sent again with the new token, also when it was refused after another one had brought that', async () => {
+  const events = new EventEmitter()
+  const env = { WRENFIELD_MCP_TOKEN: 'old' }
+  const renewed = once(events, 'renewed')
+  const ask = await startProxy(
+    async (method, { headers }, response) => {
+      if (headers.authorization === 'Bearer new') return true
+      if (method === 'tools/list') await renewed
+      response.writeHead(401).end()
+      return false
+    },
+    env,
+    async () => {
+      env.WRENFIELD_MCP_TOKEN = 'new'
+      return true
+    },
+  )
+  const tools = ask('tools/list')
+  expect(await ask('initialize')).toHaveProperty('result')
+  events.emit('renewed')
+  expect(await tools).toHaveProperty('result')
 })

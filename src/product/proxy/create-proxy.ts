@@ -52,7 +52,15 @@ export function createProxy(
   /** Called when the server refuses the token. Resolves with true when the same member has a new one. */
   renewToken = async () => false,
 ) {
-  const call = createUpstream(settings.upstreamUrl, async (refused) => refused === readToken() && renewToken())
+  /** The last refused token, and the one that the app has replaced it by. */
+  let renewal = { refused: '', token: Promise.resolve<string | null>(null) }
+  const call = createUpstream(settings.upstreamUrl, async (refused) => {
+    if (refused === readToken()) {
+      renewal = { refused, token: renewToken().then((isRenewed) => (isRenewed ? readToken() : null)) }
+    }
+    // A request that was sent with the old token can be refused when there is a new one already.
+    return refused === renewal.refused && (await renewal.token) === readToken()
+  })
   const store = createResultStore(settings)
   const cache = createReadCache(store.has)
   const catalog = createToolCatalog({ call, token: () => currentAccess().token, identity: syncIdentity })
