@@ -1,6 +1,6 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { keepDamagedFile, writeFileAtomically } from '../base/atomic-file.js'
+import { keepDamagedFile, readWhenFree, writeFileAtomically } from '../base/atomic-file.js'
 import { fileIdentity } from '../base/change-file.js'
 import { decode, encode, type SecretStorage } from '../base/encrypted-record.js'
 import type { ClaudeApiKeyState } from '../shared/accounts.js'
@@ -26,7 +26,7 @@ export function makeClaudeApiKey(userDataDir: string, storage?: SecretStorage | 
   function load(): KeyRecord | null {
     if (!existsSync(path)) return NO_KEY
     try {
-      const stored = decode(readFileSync(path), storage)
+      const stored = decode(readWhenFree(path), storage)
       if (!isRecord(stored)) return null
       const key = (typeof stored.key === 'string' && stored.key.trim()) || null
       return { key, enabled: key !== null && stored.enabled === true }

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { holdFile } from '../../test/support/hold-file.js'
 import { keepDamagedFile, readJsonFile, writeFileAtomically } from './atomic-file.js'
 
 let folder: string
@@ -27,6 +28,13 @@ test('a failed write leaves the old file and nothing beside it', () => {
   mkdirSync(join(path, 'a-folder-in-the-way'), { recursive: true })
   expect(() => writeFileAtomically(path, 'new')).toThrow()
   expect(readdirSync(folder)).toEqual(['state.json'])
+})
+
+test('a file that another program holds for a moment is no damaged one', () => {
+  const path = join(folder, 'state.json')
+  writeFileSync(path, '{"whole":1}')
+  holdFile(path)
+  expect(readJsonFile(path)).toEqual({ state: 'read', value: { whole: 1 } })
 })
 
 test('every damaged file is kept under a name of its own', () => {

@@ -1,7 +1,7 @@
 import { closeSync, constants, copyFileSync, existsSync, fsyncSync, openSync, readFileSync } from 'node:fs'
 import { messageOf } from '../shared/message-of.js'
 import { changeFile, type FileData, type WriteOptions } from './change-file.js'
-import { renameFile } from './rename-file.js'
+import { renameFile, retryWhileHeld } from './rename-file.js'
 
 export type JsonFile =
   | { state: 'read'; value: unknown }
@@ -9,11 +9,15 @@ export type JsonFile =
   /** The file exists but can't be used. Keep a copy before it is replaced. */
   | { state: 'damaged'; error: Error }
 
+/** A file that another program holds for a moment must not count as damaged: what is in it would be replaced. */
+export const readWhenFree = (path: string) => retryWhileHeld(() => readFileSync(path))
+
 /** Reads a small state file, and distinguishes a missing file from an unreadable one. */
-export function readJsonFile(path: string): JsonFile {
+export function readJsonFile(path: string, { waits = true } = {}): JsonFile {
   try {
+    const text = (waits ? readWhenFree(path) : readFileSync(path)).toString()
     // Some editors begin a file with a byte order mark.
-    return { state: 'read', value: JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, '')) }
+    return { state: 'read', value: JSON.parse(text.replace(/^\uFEFF/, '')) }
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { state: 'missing' }
     return { state: 'damaged', error: error as Error }

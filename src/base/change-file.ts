@@ -38,10 +38,10 @@ export interface WriteOptions {
 }
 
 /**
- * Writing takes milliseconds, on a busy disk some hundred. A temporary file that exists this long was left by a program
- * that was killed.
+ * Writing takes milliseconds, and more than a second while another program holds the old file. A temporary file that
+ * exists this long was left by a program that was killed.
  */
-const ABANDONED_MS = 1_000
+const ABANDONED_MS = 2_000
 
 /**
  * Changes a file that a second running copy of the app may change too. `next` reads the file and returns its new data,

@@ -1,8 +1,10 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { renameFile } from './rename-file.js'
+
+afterEach(() => void vi.restoreAllMocks())
 
 test.each([
   ['win32', ['EPERM', 'EBUSY', 'EACCES'], 'renamed'],
@@ -10,6 +12,7 @@ test.each([
   ['win32', ['ENOENT'], 'ENOENT'],
   ['darwin', ['EPERM'], 'EPERM'],
 ] as const)('on %s a rename that meets %j ends as %s', (platform, codes, expected) => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue(platform)
   const left = [...codes]
   let outcome = ''
   const rename = () => {
@@ -18,7 +21,7 @@ test.each([
     outcome = 'renamed'
   }
   try {
-    renameFile('a', 'b', { platform, rename })
+    renameFile('a', 'b', rename)
   } catch (error) {
     outcome = (error as Error).message
   }
@@ -34,6 +37,6 @@ test('a file whose new place is on another drive is copied, and replaces what wa
   const rename = () => {
     throw Object.assign(new Error('cross-device link'), { code: 'EXDEV' })
   }
-  renameFile(from, to, { rename })
+  renameFile(from, to, rename)
   expect([readdirSync(folder), readFileSync(to, 'utf8')]).toEqual([['a'], 'new'])
 })

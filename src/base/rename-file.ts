@@ -1,25 +1,28 @@
 import { cpSync, renameSync, rmSync } from 'node:fs'
 
 /** On Windows a virus scanner or an indexer causes these while it holds the file for a moment. */
-const HELD = new Set(['EPERM', 'EACCES', 'EBUSY'])
-const PAUSES_MS = [10, 20, 40, 80, 150, 300]
+const HELD = ['EPERM', 'EACCES', 'EBUSY']
+const isHeld = ({ code = '' }: NodeJS.ErrnoException) => process.platform === 'win32' && HELD.includes(code)
 
-/**
- * Renames a file or folder. On Windows it retries briefly while another program holds it. Where the system keeps the two
- * places on different drives, it copies.
- */
-export function renameFile(from: string, to: string, { platform = process.platform, rename = renameSync } = {}) {
-  const pauses = platform === 'win32' ? [...PAUSES_MS] : []
-  for (;;) {
+/** Retries briefly while another program holds the file that `use` needs. */
+export function retryWhileHeld<Value>(use: () => Value): Value {
+  for (const ms of [10, 20, 40, 80, 150, 300, 600]) {
     try {
-      return rename(from, to)
+      return use()
     } catch (error) {
-      const { code = '' } = error as NodeJS.ErrnoException
-      if (code === 'EXDEV') break
-      const pause = HELD.has(code) && pauses.shift()
-      if (!pause) throw error
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause)
+      if (!isHeld(error as Error)) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
     }
+  }
+  return use()
+}
+
+/** Renames a file or folder. Where the system keeps the two places on different drives, it copies. */
+export function renameFile(from: string, to: string, rename = renameSync) {
+  try {
+    return retryWhileHeld(() => rename(from, to))
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
   }
   // Without a filter, some versions of Node on Windows fail at folders with Korean names.
   cpSync(from, to, { recursive: true, filter: () => true })

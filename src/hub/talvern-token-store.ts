@@ -1,6 +1,6 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { writeFileAtomically } from '../base/atomic-file.js'
+import { readWhenFree, writeFileAtomically } from '../base/atomic-file.js'
 import { decode, encode, type SecretStorage } from '../base/encrypted-record.js'
 import { messageOf } from '../shared/message-of.js'
 import { fieldsOf, isRecord } from '../shared/read-value.js'
@@ -44,7 +44,7 @@ export function createTokenStore(
   /** Earlier versions stored a single login. Without a name it belongs to the member who asks first. */
   function readAll(): Record<string, unknown> {
     if (!storage || !existsSync(file)) return {}
-    const stored = fieldsOf(decode(readFileSync(file), storage))
+    const stored = fieldsOf(decode(readWhenFree(file), storage))
     if (isRecord(stored.members)) return stored.members
     const old = loginOf(stored)
     const logins = old ? { [String(old.member?.id ?? memberId)]: old } : {}

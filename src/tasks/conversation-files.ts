@@ -65,7 +65,8 @@ export function createConversationFiles(dir: string) {
   }
 
   function readHead(name: string): ConversationHead {
-    const file = readJsonFile(pathOf(name))
+    // Each change of the task list would stop the app for as long as a file can't be read.
+    const file = readJsonFile(pathOf(name), { waits: false })
     if (file.state === 'missing') return file
     if (file.state === 'damaged') {
       return { state: 'damaged', reason: file.error.message, isTransient: !(file.error instanceof SyntaxError) }

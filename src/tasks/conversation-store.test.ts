@@ -1,8 +1,18 @@
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
+import { holdFile } from '../../test/support/hold-file.js'
 import { startProgram } from '../../test/support/start-program.js'
 import type { TranscriptItem } from '../shared/transcript.js'
 import { makeConversationStore, makeTitle } from './conversation-store.js'
@@ -232,6 +242,17 @@ test('an app killed while it saves leaves a whole conversation', async () => {
     expect([10, 4000]).toContain(JSON.parse(readFileSync(file('a'), 'utf8')).items.length)
     expect(open().save({ id: 'a', items: [said('다음')] }).saved).toBe(true)
   }
+})
+
+test('a file that another program holds does not delay the list, and keeps its pin with the next save', () => {
+  const { store, open, folder, file } = setUp()
+  store.save({ id: 'a', pinned: true, items: [said('x')] })
+  for (const path of [folder, join(folder, 'conversations')]) chmodSync(path, 0o755)
+  const waits = holdFile(file('a'))
+  const restarted = open()
+  expect([restarted.list(), waits()]).toEqual([[], 0])
+  expect(restarted.save({ id: 'a', items: [said('y')] })).toMatchObject({ record: { pinned: true } })
+  expect(readdirSync(join(folder, 'conversations'))).toEqual(['a.json'])
 })
 
 test('an unchanged list of 3,000 conversations is not read again', async () => {

@@ -59,7 +59,8 @@ export function makeConversationStore(
     }
 
     // Refused before the folder is made: a task that was only opened leaves nothing on disk.
-    if (!nextRecord(storedHead(name), change, now())) return NOT_SAVED
+    // `read` waits for a file that another program holds: without its head, the pin and the title would be lost.
+    if (!nextRecord(storedHead(name) ?? files.read(name), change, now())) return NOT_SAVED
     const record = changeFile(files.pathOf(name), () => {
       const value = nextRecord(storedHead(name), change, now())
       const damaged = files.head(name).state === 'damaged'
