@@ -2,9 +2,12 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
-import { renameFile } from './rename-file.js'
+import { renameDownload, renameFile } from './rename-file.js'
 
-afterEach(() => void vi.restoreAllMocks())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
 
 test.each([
   ['win32', ['EPERM', 'EBUSY', 'EACCES'], 'renamed'],
@@ -26,6 +29,21 @@ test.each([
     outcome = (error as Error).message
   }
   expect(outcome).toBe(expected)
+})
+
+test('a program that a virus scanner reads for half a minute is renamed then, and the app goes on meanwhile', async () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32')
+  const block = vi.spyOn(Atomics, 'wait')
+  vi.useFakeTimers()
+  const free = Date.now() + 30_000
+  const rename = vi.fn(() => {
+    if (Date.now() < free) throw Object.assign(new Error('held'), { code: 'EPERM' })
+  })
+  const renamed = renameDownload('a', 'b', rename)
+  await vi.advanceTimersByTimeAsync(31_000)
+  await renamed
+  expect(rename).toHaveLastReturnedWith(undefined)
+  expect(block).not.toHaveBeenCalled()
 })
 
 test('a file whose new place is on another drive is copied, and replaces what was there', () => {

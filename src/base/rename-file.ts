@@ -1,4 +1,5 @@
 import { cpSync, renameSync, rmSync } from 'node:fs'
+import { setTimeout as pause } from 'node:timers/promises'
 
 /** On Windows a virus scanner or an indexer causes these while it holds the file for a moment. */
 const HELD = ['EPERM', 'EACCES', 'EBUSY']
@@ -27,4 +28,17 @@ export function renameFile(from: string, to: string, rename = renameSync) {
   // Without a filter, some versions of Node on Windows fail at folders with Korean names.
   cpSync(from, to, { recursive: true, filter: () => true })
   rmSync(from, { recursive: true })
+}
+
+/** For new programs and models: a virus scanner may read them for up to a minute, which must not block the app. */
+export async function renameDownload(from: string, to: string, rename = renameSync) {
+  for (let seconds = 60; seconds > 0; seconds--) {
+    try {
+      return rename(from, to)
+    } catch (error) {
+      if (!isHeld(error as Error)) break
+      await pause(1_000)
+    }
+  }
+  renameFile(from, to, rename)
 }

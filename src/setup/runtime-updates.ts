@@ -3,7 +3,7 @@ import { chmod, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { join, win32 } from 'node:path'
 import { Transform } from 'node:stream'
 import { DownloadError, downloadFile, fetchOk } from '../base/download.js'
-import { renameFile } from '../base/rename-file.js'
+import { renameDownload } from '../base/rename-file.js'
 import { runProgram } from '../base/run-program.js'
 import { buildCliEnv } from '../sessions/child-environment.js'
 import { compareSemver, parseSemver, SKIP } from '../sessions/executables/versions.js'
@@ -71,7 +71,7 @@ export async function installVersion(
       throw new Error(`받은 실행 파일이 ${version} 을 알리지 않아요`)
     }
     await remove(join(dir, version))
-    renameFile(folder, join(dir, version))
+    await renameDownload(folder, join(dir, version))
     // A running session still starts other files in its executable's folder.
     const kept = [version, currentVersion, ...(keep?.() ?? [])]
     const old = (await readdir(dir)).filter((name) => !kept.includes(name) && !name.startsWith(SKIP))

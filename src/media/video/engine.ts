@@ -4,7 +4,7 @@ import { homedir as systemHomedir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { childProcesses } from '../../base/child-processes.js'
-import { renameFile } from '../../base/rename-file.js'
+import { renameDownload } from '../../base/rename-file.js'
 import { singleFlight } from '../../base/single-flight.js'
 import { VIDEO_ENGINE_RELEASE } from '../../shared/product-constants.js'
 import { ENGINE_FOLDER, ENGINE_VERSION, FONT_FAMILY, type VideoEncoder } from '../../shared/video.js'
@@ -129,7 +129,7 @@ export function createVideoEngine(
       const manifest = { version: ENGINE_VERSION, source, sha256, encoder, installedAt: new Date().toISOString() }
       await writeFile(join(partial, MANIFEST), JSON.stringify(manifest, null, 2))
       await remove(dir)
-      renameFile(partial, dir)
+      await renameDownload(partial, dir)
     } catch (error) {
       await remove(partial).catch(logFailure)
       throw error

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { downloadFile } from '../../base/download.js'
-import { renameFile } from '../../base/rename-file.js'
+import { renameDownload } from '../../base/rename-file.js'
 import type { VoiceModelKind, VoiceModelStatus, VoiceProgress } from '../../shared/voice.js'
 import { MODELS, modelFolder } from './models.js'
 
@@ -39,7 +39,7 @@ export function createModelStore(modelsFolder: string, hubUrl: () => Promise<str
     try {
       await mkdir(dirname(path), { recursive: true })
       await downloadFile(url, `${path}.part`, { expected: null, signal, onProgress, fetch: fetchChecked })
-      renameFile(`${path}.part`, path)
+      await renameDownload(`${path}.part`, path)
     } catch (cause) {
       signal.throwIfAborted()
       if (refusedWith) throw new Error(`모델 파일을 받지 못했어요(${refusedWith}).`, { cause })
