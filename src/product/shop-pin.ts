@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { writeFileAtomically } from '../base/atomic-file.js'
+import { readWhenFree, writeFileAtomically } from '../base/atomic-file.js'
 
 /** The shop that a conversation works for. Its proxy reads it from a file at every call. */
 export interface ShopPin {
@@ -22,7 +21,7 @@ const trimmedOrNull = (value: unknown) => (value === undefined || value === null
 /** Returns null when the file is missing or invalid. */
 export function readShopPin(file: string): ShopPin | null {
   try {
-    const { shopName, tenantId } = JSON.parse(readFileSync(file, 'utf8'))
+    const { shopName, tenantId } = JSON.parse(readWhenFree(file).toString())
     return {
       shopName: typeof shopName === 'string' ? trimmedOrNull(shopName) : null,
       tenantId: trimmedOrNull(tenantId),

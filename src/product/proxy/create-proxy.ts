@@ -4,7 +4,7 @@ import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import { isForbiddenToolCall } from '../mcp-eval-policy.js'
 import { SEARCH_PROFILE } from '../search-profile.js'
-import { readShopPin } from '../shop-pin.js'
+import { readShopPin, type ShopPin } from '../shop-pin.js'
 import { createCallWords, DESCRIBE } from './call-words.js'
 import { cacheKey, createReadCache } from './read-cache.js'
 import { createResultStore } from './result-store.js'
@@ -65,6 +65,8 @@ export function createProxy(
   const cache = createReadCache(store.has)
   const catalog = createToolCatalog({ call, token: () => currentAccess().token, identity: syncIdentity })
   let access: { token: string; shop: Pin | null } | null = null
+  /** Holds while the file can't be read: without a shop, the server would use the token's. */
+  let pin: ShopPin | null = null
   const callWords = createCallWords()
   let knownIdentity: string | null = null
   let knownShop: string | null = null
@@ -83,7 +85,7 @@ export function createProxy(
   }
 
   function readCurrentShop(): Pin | null {
-    const pin = settings.shopFile ? readShopPin(settings.shopFile) : null
+    if (settings.shopFile) pin = readShopPin(settings.shopFile) ?? pin
     return pin?.shopName ? (pin as Pin) : null
   }
 

@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { EventEmitter, once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, request as httpRequest, type OutgoingHttpHeaders } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -151,6 +151,18 @@ test('the agent stays in the shop of its conversation', async () => {
   expect(await products({ tenantId: ['damsol'] })).toMatch('고정돼 있어요')
   pinTo('damsol', '담솔리빙')
   expect(await products()).toBe('워싱 리넨 이불 커버 Q')
+
+  // The file can't be read for a moment.
+  pinTo('saebomgyeol', '새봄결')
+  const before = await products()
+  rmSync(shopPinFile(folder))
+  mkdirSync(shopPinFile(folder))
+  const meanwhile = await products()
+  rmSync(shopPinFile(folder), { recursive: true })
+  expect([before, meanwhile]).toEqual(Array(2).fill('쑥 진정 토너 250ml'))
+  writeShopPin(folder, { pinned: null, answer: null })
+  expect(await products()).toBe('워싱 리넨 이불 커버 Q')
+
   // Her shops get one name, for which the server takes the first.
   const other = shop.shops.open('m1', 'damsol')!.shop
   onTestFinished(() => void Object.assign(other, { koreanName: '담솔리빙' }))
