@@ -1,5 +1,6 @@
 import { lstatSync, realpathSync, statSync } from 'node:fs'
 import { isAbsolute, resolve } from 'node:path'
+import { comparablePath } from '../base/path-containment.js'
 
 const isWindows = process.platform === 'win32'
 
@@ -9,7 +10,7 @@ export const realPath = (path: string) => (isWindows ? realpathSync.native(path)
 export const isAbsolutePath = (path: unknown): path is string => typeof path === 'string' && isAbsolute(path)
 
 export function samePath(one: string, other: string) {
-  const [a, b] = [resolve(one), resolve(other)]
+  const [a, b] = [comparablePath(resolve(one)), comparablePath(resolve(other))]
   return isWindows ? a.toLowerCase() === b.toLowerCase() : a === b
 }
 

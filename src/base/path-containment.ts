@@ -38,6 +38,9 @@ function linkTarget(path: string): string | null {
   }
 }
 
+/** A Mac finds a file by both spellings of a Korean name: in the Finder's separate letters, and composed as by agents. */
+export const comparablePath = (path: string) => (process.platform === 'darwin' ? path.normalize() : path)
+
 /** Whether a path is really in a project: a link that points out of it counts as outside. */
 export const isInsideReal = (project: string, child: string, inclusive = true) =>
-  isInside(resolveReal(project), resolveReal(child), inclusive)
+  isInside(comparablePath(resolveReal(project)), comparablePath(resolveReal(child)), inclusive)

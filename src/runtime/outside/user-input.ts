@@ -1,5 +1,5 @@
 import { extname } from 'node:path'
-import { isInsideReal, resolveReal } from '../../base/path-containment.js'
+import { comparablePath, isInsideReal, resolveReal } from '../../base/path-containment.js'
 import type { ConversationRecord } from '../../shared/tasks.js'
 
 /** What the user herself has given to a conversation: her requests, and the files that she has attached. */
@@ -12,7 +12,8 @@ export function createUserInput(
   const files = new Set<string>()
   let requests = 0
 
-  const addFile = (path: unknown) => void (typeof path === 'string' && path && files.add(resolveReal(path)))
+  const addFile = (path: unknown) =>
+    void (typeof path === 'string' && path && files.add(comparablePath(resolveReal(path))))
   for (const item of record?.items ?? [])
     if (item.kind === 'user') for (const file of item.files ?? []) addFile(file.source)
 
@@ -26,7 +27,7 @@ export function createUserInput(
       paths.forEach(addFile)
     },
     mayRead: (path: string) =>
-      files.has(resolveReal(path)) ||
+      files.has(comparablePath(resolveReal(path))) ||
       isInsideReal(attachmentsFolder, path) ||
       (extname(path) === '.png' && isInsideReal(taskFolder, path)),
   }
