@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/support/open-shell.js'
 import { lockInstance } from './instance-lock.js'
 
@@ -14,4 +14,13 @@ test('one copy holds a data folder, and gets an event when another one starts', 
   expect(await lockInstance(folder)).toEqual({ isHeld: false, answer: 'http://127.0.0.1/window' })
   expect(onSecond).toHaveBeenCalledOnce()
   expect((await lockInstance(temporaryFolder())).isHeld).toBe(true)
+})
+
+test('the lock of a folder with a long path does not depend on the temporary folder', async () => {
+  const folder = join(import.meta.dirname, '긴 이름'.repeat(20))
+  expect((await lockInstance(folder)).isHeld).toBe(true)
+  // As each start of the sample does.
+  vi.stubEnv('TMPDIR', temporaryFolder())
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect((await lockInstance(folder)).isHeld).toBe(false)
 })

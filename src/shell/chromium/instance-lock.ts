@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto'
 import { rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 
@@ -14,7 +13,7 @@ function addressOf(folder: string) {
   const name = `wrenfield-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`
   if (IS_WINDOWS) return `\\\\.\\pipe\\${name}`
   const path = join(folder, 'instance.sock')
-  return Buffer.byteLength(path) < LONGEST_PATH ? path : join(tmpdir(), name)
+  return Buffer.byteLength(path) < LONGEST_PATH ? path : `/tmp/${name}`
 }
 
 /** Resolves with the answer of the copy that listens; null when there is none. */
