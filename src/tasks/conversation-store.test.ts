@@ -255,11 +255,11 @@ test('a file that another program holds does not delay the list, and keeps its p
   expect(readdirSync(join(folder, 'conversations'))).toEqual(['a.json'])
 })
 
-test('an unchanged list of 3,000 conversations is not read again', async () => {
+test('an unchanged list of 5,000 conversations is not read again', async () => {
   const { open, file, folder } = setUp()
   mkdirSync(join(folder, 'conversations'))
   const text = JSON.stringify({ title: 'x', updatedAt: 1, items: [said('x')] })
-  for (let count = 0; count < 3000; count++) writeFileSync(file(`c-${count}`), text)
+  for (let count = 0; count < 5_000; count++) writeFileSync(file(`c-${count}`), text)
   utimesSync(join(folder, 'conversations'), 1, 1)
   const store = open()
   // The older ones follow once the window stands.
@@ -270,7 +270,7 @@ test('an unchanged list of 3,000 conversations is not read again', async () => {
       ...Array.from({ length: 9 }, () => {
         prepare()
         const started = performance.now()
-        expect(store.list()).toHaveLength(3_000)
+        expect(store.list()).toHaveLength(5_000)
         return performance.now() - started
       }),
     )

@@ -23,8 +23,8 @@ export { makeTitle }
 export type Saved = { saved: true; record: ConversationRecord } | { saved: false }
 const NOT_SAVED = { saved: false } as const
 const IMPORTED_ID_LENGTH = 64
-/** Bounds what each change of the task list costs: a year and a half of five conversations a day. */
-const LIST_LIMIT = 3_000
+/** Bounds what each change of the task list costs: sixteen months of ten conversations a day. */
+const LIST_LIMIT = 5_000
 /** Whole files are read for the first list. More of them at once would delay the window. */
 const READ_AT_ONCE = 100
 

@@ -17,7 +17,7 @@ import { median, type Row, report } from './report.js'
 
 const TURNS = 40
 const TASKS = 6
-const STORED = 3_000
+const STORED = 5_000
 
 vi.setConfig({ testTimeout: 300_000, hookTimeout: 60_000 })
 const rows: Row[] = []
