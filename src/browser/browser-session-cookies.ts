@@ -1,6 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeFileAtomically } from '../base/atomic-file.js'
+import { readWhenFree, writeFileAtomically } from '../base/atomic-file.js'
 import { cookieDetails } from '../base/cookie-details.js'
 import type { SecretStorage } from '../base/encrypted-record.js'
 import { messageOf } from '../shared/message-of.js'
@@ -44,7 +44,7 @@ function createKeeper({ cookies, storagePath }: Session, secrets: SecretStorage)
     for (const cookie of present) if (cookie.session) kept.set(keyOf(cookie), cookie)
     if (!existsSync(file)) return
     const held = new Set(present.map(keyOf))
-    const saved: ShellCookie[] = JSON.parse(secrets.decryptString(readFileSync(file)))
+    const saved: ShellCookie[] = JSON.parse(secrets.decryptString(readWhenFree(file)))
     // Without an expiry, each stays a session cookie. One that the session refuses is skipped.
     await Promise.allSettled(
       saved

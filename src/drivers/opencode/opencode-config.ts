@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeFileAtomically } from '../../base/atomic-file.js'
+import { readWhenFree, writeFileAtomically } from '../../base/atomic-file.js'
 import { fileIdentity } from '../../base/change-file.js'
 import { decode, encode, type SecretStorage } from '../../base/encrypted-record.js'
 import type { OpencodeAccountsState } from '../../shared/accounts.js'
@@ -113,7 +112,7 @@ export function makeOpencodeConfig(folder: string, storage?: SecretStorage | nul
 
   /** Keys that can't be encrypted stay in memory only. Removed keys are still deleted from an old unencrypted file. */
   function keepInMemory(next: OpencodeConfigRecord) {
-    const onDisk = known ? migrate(decode(readFileSync(path), storage)).accounts : []
+    const onDisk = known ? migrate(decode(readWhenFree(path), storage)).accounts : []
     const left = onDisk.filter(({ key }) => next.accounts.some((account) => account.key === key))
     if (left.length < onDisk.length) write(JSON.stringify({ ...next, accounts: left }))
     if (next.accounts.length === 0 || warned) return
@@ -181,7 +180,7 @@ export function makeOpencodeConfig(folder: string, storage?: SecretStorage | nul
 /** A file that can't be opened counts as a damaged one. */
 function readBytes(path: string): Buffer {
   try {
-    return readFileSync(path)
+    return readWhenFree(path)
   } catch (error) {
     console.warn('[opencode] the key file could not be opened:', messageOf(error))
     return Buffer.alloc(0)

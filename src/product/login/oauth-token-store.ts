@@ -1,6 +1,6 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeFileAtomically } from '../../base/atomic-file.js'
+import { readWhenFree, writeFileAtomically } from '../../base/atomic-file.js'
 import { fileIdentity } from '../../base/change-file.js'
 import { decode, encode, type SecretStorage } from '../../base/encrypted-record.js'
 import type { OAuthBundle } from './oauth.js'
@@ -28,7 +28,7 @@ export function makeTokenStore(dir: string, secretStorage: SecretStorage | null)
     load() {
       const file = fileIdentity(path)
       if (known?.file === file) return known.bundle
-      const bundle = file === null ? null : (decode(readFileSync(path), storage) as OAuthBundle | null)
+      const bundle = file === null ? null : (decode(readWhenFree(path), storage) as OAuthBundle | null)
       if (bundle || file === null) remember(bundle)
       return bundle
     },
