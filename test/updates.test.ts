@@ -15,9 +15,14 @@ test('the title bar offers an update at start, retries a damaged download, and a
   await titleBar.getByRole('button', { name: '업데이트 실패 · 다시 시도' }).waitFor()
   feed.served.archive = feed.archive
   await titleBar.getByRole('button', { name: '업데이트 실패 · 다시 시도' }).click()
-  await window.getByText('새 버전 9.0.0을(를) 설치하려면 앱을 다시 시작해야 해요.').waitFor()
+  const question = window.getByText('새 버전 9.0.0을(를) 설치하려면 앱을 다시 시작해야 해요.')
+  await question.waitFor()
   await window.getByRole('button', { name: '나중에' }).click()
-  await titleBar.getByRole('button', { name: '설치 · 새 버전 9.0.0' }).waitFor()
+  await titleBar.getByRole('button', { name: '설치 · 새 버전 9.0.0' }).click()
+  await question.waitFor()
+  // As in the middle of a text.
+  await window.keyboard.press('Enter')
+  await question.waitFor({ state: 'hidden' })
 
   // A task that opens later shows the update too.
   const stateNow = () => titleBar.evaluate<AppState>('agent.getState()')
@@ -25,5 +30,7 @@ test('the title bar offers an update at start, retries a damaged download, and a
   await (await app.view('tasks')).evaluate('agent.newTask(null)')
   const second = await stateNow()
   expect(second.conversationId).not.toBe(first.conversationId)
+  // An attempt to install would have failed here.
   expect(second.update).toMatchObject({ version: '9.0.0', phase: 'ready' })
+  expect(second.update?.error).toBeUndefined()
 })

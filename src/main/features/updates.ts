@@ -35,7 +35,8 @@ export function openUpdates(
         ? '지금 진행 중인 작업이 중단돼요. 작업이 끝난 뒤 헤더의 설치 버튼을 눌러도 돼요.'
         : '몇 초면 끝나요. 다시 시작한 뒤 로그인은 그대로 유지돼요.',
       buttons: ['지금 설치', '나중에'],
-      defaultId: busy ? 1 : 0,
+      // It appears when the download is complete, and takes the Enter of whatever is being written then.
+      defaultId: 1,
       cancelId: 1,
     })
     return response === 0
