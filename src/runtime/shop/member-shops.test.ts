@@ -52,8 +52,8 @@ function open() {
     const task = shops.enter(webApp)
     return {
       ...task,
-      show: (memberId: string | null, tenantId = 't1') =>
-        task.show(memberId === null ? null : { memberId, shop: { tenantId, name: null } }),
+      show: (memberId: string | null, tenantId = 't1', hasEnded = false) =>
+        task.show(memberId === null ? null : { memberId, shop: { tenantId, name: null } }, hasEnded),
     }
   }
   return { shops, enter, logins, told: () => told.splice(0) }
@@ -85,14 +85,18 @@ test("a shop's work lasts from its first task to its last, and a sign-out in one
   ])
 })
 
-test('after the sign-out of her last task a member logs in to the hub anew', async () => {
+test('after the sign-out of her last task a member logs in to the hub anew, but not when her login has run out', async () => {
   const { enter, logins, told } = open()
   const task = enter('task')
-  for (const count of [1, 2]) {
+  for (const [hasEnded, end, count] of [
+    [false, 'leave m1/t1', 1],
+    [true, 'end m1/t1', 2],
+    [false, 'leave m1/t1', 2],
+  ] as const) {
     task.show('m1')
     await vi.waitUntil(() => task.member()?.hubStatus().state === 'ready')
-    task.show(null)
-    expect([told().at(-1), logins.length]).toEqual(['leave m1/t1', count])
+    task.show(null, undefined, hasEnded)
+    expect([told().at(-1), logins.length]).toEqual([end, count])
   }
 })
 

@@ -54,7 +54,7 @@ export interface WebApp {
 export interface ShopWork {
   /** The hub accepts the member's requests, for the first time or again. */
   hubReady?(): void
-  /** `signedOut`: she has left; otherwise the shop's last task was closed, or shows another shop. */
+  /** `signedOut`: she has left; otherwise the shop's last task was closed or shows another shop, or her login ran out. */
   end(signedOut: boolean): void
 }
 
@@ -201,7 +201,7 @@ export function createMemberShops(
 
   const keyOf = (memberId: string, tenantId: string) => JSON.stringify([memberId, tenantId])
 
-  function show(entry: Entry, who: ShownLogin | null) {
+  function show(entry: Entry, who: ShownLogin | null, hasEnded = false) {
     const before = { ...entry }
     const member = who && (members.get(who.memberId) ?? openMember(who.memberId))
     if (member) member.email = who?.email ?? null
@@ -224,7 +224,7 @@ export function createMemberShops(
     }
     entry.webApp.hubChanged(member?.hubStatus() ?? HUB_OFF)
     void member?.connectHub()
-    closeUnused(before, member !== before.member)
+    closeUnused(before, member !== before.member && !hasEnded)
   }
 
   return {
@@ -233,8 +233,8 @@ export function createMemberShops(
       const entry: Entry = { webApp, member: null, shop: null }
       entries.add(entry)
       return {
-        /** Called with each answer of the server; null: no member is signed in. */
-        show: (who: ShownLogin | null) => show(entry, who),
+        /** Called with each answer of the server; null: no member is signed in. `hasEnded`: nobody has signed out. */
+        show: (who: ShownLogin | null, hasEnded?: boolean) => show(entry, who, hasEnded),
         member: (): Member | null => entry.member,
         /** The task closes. Its login stays. */
         leave() {

@@ -97,7 +97,8 @@ export function createTaskShop(
       login.checked(member ?? null, { hasEnded: step.hasEnded, owner: conversation.memberId })
       const isOtherMember = member !== undefined && conversation.enterMember(member)
       state.set({ memberId: member || step.hasEnded ? conversation.memberId : null })
-      entry.show(member === undefined ? null : { memberId: member, email: answer?.email ?? null, shop: shopOf(answer) })
+      const who = member === undefined ? null : { memberId: member, email: answer?.email ?? null, shop: shopOf(answer) }
+      entry.show(who, step.hasEnded)
       conversationShop.setShownShop(shopOf(answer), step.previous !== step.key)
       if (isOtherMember) {
         link.keepToken()
