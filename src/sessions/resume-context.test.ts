@@ -64,6 +64,12 @@ describe('the end of a conversation as text', () => {
     ],
     ['the newest', ['1', '2', '3', '4', '5'].map((text) => user(text)), { maxItems: 2 }, ['사용자: 4', '사용자: 5']],
     ['the beginning of a long text', [user('가'.repeat(50))], { itemChars: 10 }, [`사용자: ${'가'.repeat(10)}…`]],
+    [
+      'a request before long answers',
+      [user('문구를 다듬어 줘'), ...Array.from({ length: 7 }, () => agent('가'.repeat(3_000)))],
+      {},
+      ['사용자: 문구를 다듬어 줘', ...Array.from({ length: 7 }, () => `에이전트: ${'가'.repeat(1_800)}…`)],
+    ],
     ['no half of a character', [user(`${'가'.repeat(9)}🙂`)], { itemChars: 10 }, [`사용자: ${'가'.repeat(9)}…`]],
     [
       'what fits',

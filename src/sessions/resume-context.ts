@@ -74,7 +74,7 @@ export interface ResumeLimits {
 /** Returns the end of a conversation as text, for an agent whose own session is lost; empty if there is none. */
 export function buildResumeContext(
   items: Items,
-  { maxItems = 20, maxChars = 6_000, itemChars = 800 }: Partial<ResumeLimits> = {},
+  { maxItems = 20, maxChars = 14_000, itemChars = 1_800 }: Partial<ResumeLimits> = {},
 ): string {
   if (!Array.isArray(items)) return ''
   const lines = (items as readonly TranscriptItem[]).flatMap((item): Line[] => {

@@ -2,14 +2,15 @@ import { expect, test, vi } from 'vitest'
 import { prepareTasks, prompted, promptOf, said } from '../../../test/support/scripted-task.js'
 import { chooseVendor } from '../../runtime/task-state.js'
 import { failureOf } from '../../sessions/failure-words.js'
+import type { TranscriptItem } from '../../shared/transcript.js'
 
 const { place, store, open } = prepareTasks()
 const PAST = { sessionId: 'saved-7', memberId: '1' }
 
 /** A stored conversation whose agent finds its sessions again, opened by its own member. */
-async function openPast(script: Parameters<typeof open>[0] = {}) {
+async function openPast(script: Parameters<typeof open>[0] = {}, record: Parameters<typeof store>[0] = PAST) {
   place.account = { memberId: 1, tenant: { tenantId: 7 } }
-  const app = await open({ stored: store(PAST), resumes: true, ...script })
+  const app = await open({ stored: store(record), resumes: true, ...script })
   return {
     ...app,
     /** What the app sees when the login changes in the web app. */
@@ -51,6 +52,15 @@ test('an agent that goes on without the tools of the shop remembers the conversa
   await ask('agent.disconnect')
   expect(await promptAfter('다음은?')).toBe('다음은?')
   expect(session().sessionId).toBe('saved-7')
+})
+
+test('a draft from the phone reaches the agent whole, also when that starts anew before the first request', async () => {
+  const draft = Array.from({ length: 200 }, (_, index) => `${index}번 문구`).join()
+  const items: TranscriptItem[] = [...said, { id: '3', kind: 'agent', markdown: draft }]
+  const { until, ask, promptAfter } = await openPast({}, { items, memberId: '1' })
+  await until('ready')
+  await ask('agent.disconnect')
+  expect(await promptAfter('77번으로 해 줘')).toContain(draft)
 })
 
 const SUMMARY = expect.stringMatching(/세 개로 줄였어요[\s\S]*다음은\?$/)

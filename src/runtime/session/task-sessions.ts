@@ -37,7 +37,7 @@ interface SavedSession {
 
 interface TaskSessionsOptions extends SessionParts {
   shop: Pick<TaskShop, 'link' | 'identity' | 'workspace' | 'memoryFolder'>
-  conversation: Pick<TaskConversation, 'part' | 'handOver'>
+  conversation: Pick<TaskConversation, 'part' | 'handOver' | 'hasResumeContext'>
   subagents: ReturnType<typeof createSubagentActivity>
   /** The shop's tools are available again: a session that had to start without them should be replaced. */
   onShopReconnect(): void
@@ -252,11 +252,12 @@ export function createTaskSessions(
    */
   async function continueSession(ready?: Promise<unknown>) {
     keepCurrent()
+    const hasUnreadSummary = !saved && conversation.hasResumeContext()
     if (saved) pendingResume = { sessionId: saved.sessionId, gen: startGen + 1 }
     const started = startSession(ready)
     const gen = startGen
     await started
-    if (gen === startGen && current && !current.resumed) conversation.handOver()
+    if (gen === startGen && current && !current.resumed && !hasUnreadSummary) conversation.handOver()
   }
 
   return {
