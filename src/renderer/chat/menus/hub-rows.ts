@@ -39,6 +39,8 @@ export function createHubRows({ notice, flushSave }: MenuTools, hub: typeof wind
     button.addEventListener('click', async () => {
       const taken = await press(button, hub.fromVexly(id, title, tenantId), '벡슬리 대화를 가져오지 못했어요.')
       if (!taken) return
+      // She has gone on with something else, and may be writing.
+      if (!button.closest(':popover-open')) return notice('벡슬리 대화를 가져왔어요. 작업 목록에서 열 수 있어요.')
       menu.close()
       menu.openConversation(taken.id)
     })

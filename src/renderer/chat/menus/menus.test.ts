@@ -86,6 +86,28 @@ test('Enter after the login to the hub deletes no conversation', async () => {
   expect(await page.getByRole('dialog').isVisible()).toBe(false)
 })
 
+test('a conversation that arrives from the phone after the menu was left opens nothing', async () => {
+  let arrive = (_answer: object) => {}
+  const { page, calls, called } = await openChat({
+    answers: {
+      'hub.status': () => ({ state: 'ready' }),
+      'hub.vexlyList': () => ({ ok: true, conversations: [{ id: 'v-1', title: '주말 쿠폰' }] }),
+      'hub.fromVexly': () => new Promise((resolve) => (arrive = resolve)),
+    },
+  })
+  await page.click('#historyBtn')
+  await page.getByRole('button', { name: '벡슬리 대화 이어 받기' }).click()
+  await page.getByRole('button', { name: '주말 쿠폰' }).click()
+  await called('hub.fromVexly')
+  await page.click('#input')
+  await page.keyboard.type('이번 주')
+  arrive({ ok: true, id: 'b-1' })
+  await page.getByText('벡슬리 대화를 가져왔어요. 작업 목록에서 열 수 있어요.').waitFor()
+  await page.keyboard.type(' 매출')
+  expect(await page.inputValue('#input')).toBe('이번 주 매출')
+  expect(calls.filter(([name]) => name === 'agent.openTask')).toEqual([])
+})
+
 test('the task moves to a category as soon as it is named; a refused name stays', async () => {
   const { page, called } = await openChat({
     answers: {
