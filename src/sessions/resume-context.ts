@@ -105,7 +105,8 @@ function newestOf(values: unknown[]): string {
   return taken.join('; ')
 }
 
-const isRequest = (item: TranscriptItem): item is UserItem =>
+/** An agent has got it: it neither waits nor was taken back. */
+export const isRequest = (item: TranscriptItem): item is UserItem =>
   item?.kind === 'user' && typeof item.text === 'string' && (!item.tag || item.tag === STEERED)
 const isAnswer = (item: TranscriptItem): item is AgentItem => item?.kind === 'agent' && isFilled(item.markdown)
 

@@ -1,4 +1,6 @@
+import { trimMessages } from '../../hub/skill-review.js'
 import { fromVexlyRecord, toVexlyMessages, withoutVexlyLabel } from '../../hub/vexly-conversation.js'
+import { isRequest } from '../../sessions/resume-context.js'
 import { fieldsOf, textOr } from '../../shared/read-value.js'
 import { refuse } from '../../shared/result.js'
 import { titleFromItems } from '../../tasks/conversation-record.js'
@@ -39,8 +41,8 @@ export function handleVexlyRequests(
   const vexlyTenant = () => shop.current()?.tenantId ?? ''
 
   async function toVexly() {
-    const items = conversation.ownItems()
-    const messages = toVexlyMessages(items)
+    const items = conversation.ownItems().filter((item) => item.kind !== 'user' || isRequest(item))
+    const messages = trimMessages(toVexlyMessages(items))
     if (messages.length === 0) return refuse('넘길 대화가 아직 없어요.')
     const tenantId = vexlyTenant()
     if (needsShop(tenantId)) return NO_SHOP
