@@ -261,7 +261,7 @@ test('the tool server answers with outcomes, and locks the last session out', as
   expect(await call('browser_cafe24_login')).toMatchObject({ isError: true, outcome: { code: 'unauthorized' } })
   const { tabId } = (await call('browser_open', { url: A, commandId: 'c' })).outcome.data
   expect(await call('browser_screenshot', { tabId })).toEqual({
-    outcome: { status: 'succeeded', data: { tabId } },
+    outcome: { status: 'succeeded', data: { tabId, cssPerPixel: 1 } },
     rest: [{ type: 'image', data: 'iVBORw0KGgo=', mimeType: 'image/png' }],
   })
   const { data } = (await call('browser_snapshot', { tabId })).outcome

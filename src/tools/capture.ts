@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { withTimeout } from '../base/with-timeout.js'
 import type { ShellImage, ShellWebContents } from '../shell/shell.js'
 
-const SHOT_MAX_WIDTH = 1280
+export const SHOT_MAX_WIDTH = 1280
 const RETRY_MS = 200
 const UNAVAILABLE =
   '창이 가려졌거나 화면이 아직 그려지지 않아 찍지 못했어요. snapshot으로 확인하거나 잠시 뒤 다시 시도해 주세요.'

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
+import { PNG } from 'pngjs'
 import { afterAll, beforeAll, onTestFinished } from 'vitest'
 import { createBrowserDriver } from '../../src/browser/runtime/driver/create-browser-driver.js'
 import { createBrowserHost } from '../../src/browser/runtime/host.js'
@@ -28,18 +29,24 @@ export async function openSite(pages: Record<string, string>) {
   return { site, other }
 }
 
-type OpenShell = Pick<Awaited<ReturnType<typeof openShell>>, 'shell' | 'clickAt'>
+type OpenShell = Pick<Awaited<ReturnType<typeof openShell>>, 'shell' | 'clickAt' | 'person'>
 
 /** One tab, operated through the agent's tools. A call that does not succeed rejects with its outcome. */
 async function openDrivenTab(
-  { shell, clickAt }: OpenShell,
+  { shell, clickAt, person }: OpenShell,
   pages: Record<string, string>,
-  { shown = true, mayRunCode }: { shown?: boolean; mayRunCode?: (url: string) => boolean },
+  {
+    shown = true,
+    width = 1000,
+    scale = 1,
+    mayRunCode,
+  }: { shown?: boolean; width?: number; scale?: number; mayRunCode?: (url: string) => boolean },
 ) {
+  person.displaySettings({ dark: false, reducedMotion: false, scale })
   const { site, other } = await openSite(pages)
   const view = new shell.WebContentsView({ webPreferences: { focusOnNavigation: false } })
   new shell.BaseWindow().contentView.addChildView(view)
-  view.setBounds({ x: 0, y: 0, width: 1000, height: 800 })
+  view.setBounds({ x: 0, y: 0, width, height: 800 })
   view.setVisible(shown)
   view.webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
   const host = createBrowserHost({
@@ -54,7 +61,7 @@ async function openDrivenTab(
     const [first, second] = (await tool.handler(args, { signal: new AbortController().signal })).content
     const outcome = JSON.parse(first?.type === 'text' ? first.text : '')
     if (outcome.status !== 'succeeded') throw Object.assign(new Error(), outcome)
-    return second?.type === 'image' ? second.data : outcome.data
+    return { ...outcome.data, ...(second?.type === 'image' && PNG.sync.read(Buffer.from(second.data, 'base64'))) }
   }
 
   const { tabId } = await call('browser_open', { url: site, commandId: randomUUID() })
@@ -81,7 +88,8 @@ async function openDrivenTab(
     snapshot,
     ref,
     open: (path: string) => act({ action: 'navigate', url: site + path }),
-    screenshot: async () => Buffer.from(await call('browser_screenshot', { tabId }), 'base64'),
+    /** The result, and the picture's `width`, `height` and pixels. */
+    screenshot: () => call('browser_screenshot', { tabId }),
     click: async (name: string, role?: string) => act({ action: 'click', ref: await ref(name, role) }),
     fill: async (name: string, text: string, role = 'textbox') =>
       act({ action: 'fill', ref: await ref(name, role), text }),

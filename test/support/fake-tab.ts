@@ -38,7 +38,7 @@ export function createFakeTab(page = new FakePage(), load: (url: string) => unkn
       await load(action)
       return info()
     },
-    screenshot: async () => 'iVBORw0KGgo=',
+    screenshot: async () => ({ png: 'iVBORw0KGgo=', cssPerPixel: 1 }),
     rest() {},
     async untilSaved() {},
     cancel: () => void seen.cancels++,

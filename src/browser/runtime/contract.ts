@@ -126,7 +126,8 @@ export const contract = {
     },
     {
       name: 'browser_screenshot',
-      description: '지정한 업무 탭의 화면을 이미지로 읽어요.',
+      description:
+        '지정한 업무 탭의 화면을 이미지로 읽어요. clickAt에는 그림의 좌표에 결과의 cssPerPixel을 곱해서 주세요.',
       inputSchema: object({ tabId: id }, ['tabId']),
       annotations: reads,
     },

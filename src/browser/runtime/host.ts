@@ -179,7 +179,7 @@ export function createBrowserHost({
     if (!driver) throw tabNotFound()
     let data: object
     if (tool === 'browser_snapshot') data = await driver.snapshot(context, args)
-    else if (tool === 'browser_screenshot') data = { png: await driver.screenshot(context) }
+    else if (tool === 'browser_screenshot') data = await driver.screenshot(context)
     else if (args.action !== 'navigate') data = await driver.act(args, context)
     else {
       context.willChange()

@@ -140,8 +140,8 @@ export interface TabDriver {
   navigate(url: string, context: CommandContext): Promise<Arrival>
   snapshot(context: CommandContext, options?: SnapshotOptions): Promise<BrowserSnapshot>
   act(args: ActArguments, context: CommandContext): Promise<ActResult>
-  /** A PNG in Base64. */
-  screenshot(context: CommandContext): Promise<string>
+  /** A PNG in Base64. `cssPerPixel` turns its coordinates into those of `clickAt`; a page that hangs doesn't return it. */
+  screenshot(context: CommandContext): Promise<{ png: string; cssPerPixel?: number }>
   /** The agent's turn has ended. */
   rest(): void
   /** Leaves the field that the agent has filled in, and gives the page time to save. */

@@ -63,9 +63,10 @@ export const createBrowserDriver: CreateBrowserDriver = (
       const wasFilling = isFilling
       isFilling = args.action === 'fill'
       // Code often reads what the last action has brought, and Enter chooses from it. After a choice, many forms draw their
-      // other fields anew.
-      const isFirstField = isFilling && !wasFilling && !page.requests.isRestless
-      if (isFirstField || ['evaluate', 'press'].includes(args.action)) await run(context, untilLoaded)
+      // other fields anew, and a button for the whole list would act on the old one.
+      const isFirstField = isFilling && !wasFilling
+      const mayWait = !page.requests.isRestless && (isFirstField || args.action.startsWith('click'))
+      if (mayWait || ['evaluate', 'press'].includes(args.action)) await run(context, untilLoaded)
       return run(context, (command) => act({ command, observe }, args), !crossesDocuments(args))
     },
     screenshot: (context) =>
