@@ -58,6 +58,25 @@ const PAGES: Record<string, string> = {
       setTimeout(() => { document.title = text }, 600)
     }
     say('저장했어요')</script>`,
+  // Its message has no role. Around it, as on every page, other things come and go.
+  '/edit': `<style>.front { position: fixed; top: 0 } #veil { inset: 0 }</style>
+    <div class="front">알림 <b id="count">3</b></div><input aria-label="가격" value="12000"><button onclick="save()">저장</button>
+    <div class="front" id="veil" hidden>불러오는 중</div><div class="front" id="menu" hidden><a href="#1">복사</a><a href="#2">숨기기</a><a href="#3">지우기</a></div>
+    <div class="front" id="hint" hidden><p role="tooltip">모두 저장해요</p></div><p class="front" id="progress"></p><script>
+    setInterval(() => { count.textContent++ }, 300)
+    function save() {
+      for (const box of [veil, menu, hint]) box.hidden = false
+      let sent = 0
+      const sending = setInterval(() => { progress.textContent = '사진 ' + ++sent + '/4' }, 400)
+      setTimeout(() => {
+        clearInterval(sending)
+        progress.textContent = ''
+        for (const box of [veil, menu, hint]) box.hidden = true
+        document.body.insertAdjacentHTML('beforeend', '<div class="front" id="toast"><i></i>저장하지 못했어요</div>')
+      }, 1900)
+      setTimeout(() => { toast.remove() }, 4000)
+      setTimeout(() => { document.title = '끝' }, 4500)
+    }</script>`,
   '/slow': '<p>주문 3번</p>',
   '/api/token': '가',
   '/api/orders': '주문 2번',
@@ -152,4 +171,11 @@ test.each(['a tab', 'a hidden tab', 'the web app'])('what a page shows is what i
   await passed('열이 맞지 않아요')
   expect.soft(await look()).toContain('사라진 알림: "열이 맞지 않아요")')
   expect.soft(await look()).not.toContain('알림')
+
+  await open('/edit')
+  await look()
+  await click('저장')
+  await passed('끝')
+  expect.soft(await look()).toMatch(/사라진 알림: ("사진 \d\/4", )?"저장하지 못했어요"\)/)
+  expect.soft(await look()).not.toContain('사라진')
 })

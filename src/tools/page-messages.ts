@@ -3,22 +3,40 @@ const MOST_LETTERS = 200
 
 /**
  * Evaluated in a page: returns the messages that it has shown and taken away again since the last call. The first call
- * starts the collection. A page that announces much, such as a whole list, is not showing messages there.
+ * starts the collection. A page that announces much, such as a whole list, is not showing messages there. Many messages
+ * have no role, and are short texts that appear in front of the page. What was there at the last look, such as a bar with
+ * counts, is a part of the page. Menus, hints, and what covers a page that loads, are no messages either.
  */
 export const TAKE_MESSAGES = `(() => {
   if (globalThis.__wfMessages) return globalThis.__wfMessages()
   let shown = new Set()
   let told = new Set()
   const passed = new Set()
+  let inFront = new Set()
+  let parts = new Set()
   let timer
+  const withoutNumbers = (text) => text.replace(/\\d+/g, '')
+  function isNotice(box) {
+    if (getComputedStyle(box).position !== 'fixed' || !box.checkVisibility() || box.clientHeight >= innerHeight) return false
+    if (box.querySelector('input, select, textarea, [role=menu], [role=listbox], [role=tooltip], [role=dialog]')) return false
+    const { length } = box.innerText.trim()
+    return length > 0 && length <= ${MOST_LETTERS} && box.querySelectorAll('a, button').length < 3
+  }
   function scan() {
     clearTimeout(timer)
     timer = undefined
     const areas = document.querySelectorAll('[role=alert], [role=status], [aria-live=polite], [aria-live=assertive]')
-    const texts = [...areas].filter((area) => area.checkVisibility()).map((area) => area.innerText)
+    inFront = new Set([...document.querySelectorAll('body :not(table *, svg *)')].filter(isNotice))
+    parts = parts.intersection(inFront)
+    const boxes = [...areas, ...inFront.difference(parts)]
+    const texts = boxes.filter((box) => box.checkVisibility()).map((box) => box.innerText)
     const lines = texts.filter((text) => text.length <= 1000).flatMap((text) => text.split('\\n'))
+    const before = shown
     shown = new Set(lines.map((line) => line.trim()).filter((line) => /[\\p{L}\\p{N}]/u.test(line)))
     told = told.intersection(shown)
+    // Of something that counts, only the last number is a message.
+    const counted = new Set([...shown].map(withoutNumbers))
+    for (const text of before.difference(shown)) if (counted.has(withoutNumbers(text))) passed.delete(text)
     for (const text of shown) if (!told.has(text)) passed.add(text)
   }
   function take() {
@@ -26,6 +44,7 @@ export const TAKE_MESSAGES = `(() => {
     const gone = [...passed].filter((text) => !shown.has(text))
     passed.clear()
     told = shown
+    parts = inFront
     return gone
   }
   function start() {
