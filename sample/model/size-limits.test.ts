@@ -38,6 +38,7 @@ const FORMATS: Record<string, (pictures: string[]) => object> = {
 
 it.each([
   ['small ones', [png(2_000), png(8_000)], 200, ''],
+  ['a WebP', [Buffer.from('RIFF0000WEBP').toString('base64')], 400, 'Unsupported image format: image/webp'],
   ['a heavy one', ['A'.repeat(5_300_000)], 400, 'image exceeds 5 MB maximum: 5300000 bytes > 5242880 bytes'],
   ['a wide one', [png(8_001)], 400, 'dimensions exceed max allowed size: 8000 pixels'],
   ['many, of which one is wide', Array(21).fill(png(2_001)), 400, 'for many-image requests: 2000 pixels'],

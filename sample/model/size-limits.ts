@@ -1,3 +1,4 @@
+import { sniffMediaType } from '../../src/shared/media-rules.js'
 import { pictureSize } from '../../src/shared/picture-size.js'
 import { fieldsOf } from '../../src/shared/read-value.js'
 
@@ -10,6 +11,8 @@ const LONGEST_SIDE = 8_000
 /** With more pictures than this, each of them must be smaller. */
 const FEW_PICTURES = 20
 const LONGEST_SIDE_OF_MANY = 2_000
+/** Some services take more, none takes less. */
+const TYPES = ['image/png', 'image/jpeg']
 
 interface SentPicture {
   /** Where it stands in the request. */
@@ -27,24 +30,14 @@ export function picturesOf(value: unknown, path = ''): SentPicture[] {
   return Object.entries(value).flatMap(([name, inner]) => picturesOf(inner, `${path}.${name}`))
 }
 
-/** The width and height of a picture, also of a WebP. */
-export function sizeOf(picture: Buffer): [number, number] | null {
-  if (picture.toString('latin1', 8, 12) !== 'WEBP') return pictureSize(picture)
-  switch (picture.toString('latin1', 12, 16)) {
-    case 'VP8X':
-      return [picture.readUIntLE(24, 3) + 1, picture.readUIntLE(27, 3) + 1]
-    case 'VP8 ':
-      return [picture.readUInt16LE(26) & 0x3fff, picture.readUInt16LE(28) & 0x3fff]
-    default:
-      return [(picture.readUInt32LE(21) & 0x3fff) + 1, ((picture.readUInt32LE(21) >>> 14) & 0x3fff) + 1]
-  }
-}
-
 /** What a service doesn't accept about a picture. */
 function complaintAbout({ base64 }: SentPicture, longestSide: number): string | undefined {
   const { length } = base64
   if (length > LARGEST_PICTURE) return `image exceeds 5 MB maximum: ${length} bytes > ${LARGEST_PICTURE} bytes`
-  if (Math.max(...(sizeOf(Buffer.from(base64, 'base64')) ?? [0])) <= longestSide) return undefined
+  const picture = Buffer.from(base64, 'base64')
+  const type = sniffMediaType(picture)
+  if (type && !TYPES.includes(type)) return `Unsupported image format: ${type}. Supported: ${TYPES.join(', ')}`
+  if (Math.max(...(pictureSize(picture) ?? [0])) <= longestSide) return undefined
   const request = longestSide < LONGEST_SIDE ? ' for many-image requests' : ''
   return `At least one of the image dimensions exceed max allowed size${request}: ${longestSide} pixels`
 }

@@ -1,10 +1,10 @@
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { expect, test } from 'vitest'
-import { sizeOf } from '../../sample/model/size-limits.js'
 import { openShell } from '../../test/support/open-shell.js'
 import { asTakenUpright, drawPicture } from '../../test/support/pictures.js'
-import { convertToWebp, runInDrawingPage } from './drawing-page.js'
+import { pictureSize } from '../shared/picture-size.js'
+import { convertToJpeg, runInDrawingPage } from './drawing-page.js'
 
 test('a picture is drawn to its end, however long that takes', async () => {
   // Only optimised code lets go of an object as soon as it may.
@@ -20,7 +20,7 @@ test('a picture is drawn to its end, however long that takes', async () => {
 
 test('a picture becomes as large as models see it, upright, and in readable pieces if it is long', async () => {
   const { shell } = await openShell()
-  const sizes = async (picture: Buffer) => (await convertToWebp(shell, picture)).map(sizeOf)
+  const sizes = async (picture: Buffer) => (await convertToJpeg(shell, picture)).map(pictureSize)
   const half = 'context.fillRect(0, 0, canvas.width / 2, canvas.height)'
 
   expect(await sizes(asTakenUpright(await drawPicture(shell, [4000, 3000], half, 'image/jpeg')))).toEqual([
@@ -31,18 +31,18 @@ test('a picture becomes as large as models see it, upright, and in readable piec
     [860, 1500],
     [860, 300],
   ])
-  // A page for screens of double density, higher than WebP can be.
+  // A page for screens of double density, higher than its pieces could show.
   expect(await sizes(await drawPicture(shell, [2000, 20_000], half))).toEqual([
     ...Array(7).fill([1000, 1500]),
     [1000, 200],
   ])
   expect(await sizes(Buffer.from('GIF89a'))).toEqual([])
 
-  const [logo] = await convertToWebp(shell, await drawPicture(shell, [40, 40], half))
-  const opacity = `createImageBitmap(new Blob([Uint8Array.fromBase64('${logo!.toString('base64')}')])).then((source) => {
+  const [logo] = await convertToJpeg(shell, await drawPicture(shell, [40, 40], half))
+  const colours = `createImageBitmap(new Blob([Uint8Array.fromBase64('${logo!.toString('base64')}')])).then((source) => {
     const context = new OffscreenCanvas(40, 40).getContext('2d')
     context.drawImage(source, 0, 0)
-    return [10, 30].map((x) => context.getImageData(x, 20, 1, 1).data[3])
+    return [10, 30].map((x) => context.getImageData(x, 20, 1, 1).data[0])
   })`
-  expect(await runInDrawingPage(shell, opacity)).toEqual([255, 0])
+  expect(await runInDrawingPage(shell, colours)).toEqual([0, 255])
 })

@@ -33,10 +33,15 @@ const PIECE = { width: 1_000, height: 1_500, overlap: 100 }
 export const isLongPage = (width: number, height: number) => height > 3 * width && height > 1_500
 
 /**
- * Converts a picture of any format that a browser shows to WebP, upright and as large as models see it. A long page comes
- * in pieces, from top to bottom, that overlap so that each line is whole in one. Resolves with none when it can't be read.
+ * Converts a picture of any format that a browser shows to JPEG, which every model takes: upright and, unless it keeps its
+ * size, as large as models see it. A long page then comes in pieces, from top to bottom, that overlap so that each line is
+ * whole in one. Resolves with none when it can't be read.
  */
-export async function convertToWebp(shell: Pick<Shell, 'WebContentsView'>, picture: Buffer): Promise<Buffer[]> {
+export async function convertToJpeg(
+  shell: Pick<Shell, 'WebContentsView'>,
+  picture: Buffer,
+  keepsSize = false,
+): Promise<Buffer[]> {
   const converted = await runInDrawingPage(
     shell,
     `(async () => {
@@ -44,8 +49,8 @@ export async function convertToWebp(shell: Pick<Shell, 'WebContentsView'>, pictu
       const source = await createImageBitmap(new Blob([bytes])).catch(() => null)
       if (!source) return []
       const { width, height } = source
-      const isLong = (${isLongPage})(width, height)
-      const scale = Math.min(1, isLong ? ${PIECE.width} / width : ${LONGEST_SIDE} / Math.max(width, height))
+      const isLong = ${!keepsSize} && (${isLongPage})(width, height)
+      const scale = Math.min(1, isLong ? ${PIECE.width} / width : ${keepsSize ? Infinity : LONGEST_SIDE} / Math.max(width, height))
       const longest = isLong ? ${PIECE.height} / scale : height
       const pieces = []
       for (let top = 0, end = 0; end < height; top = end - ${PIECE.overlap} / scale) {
@@ -55,14 +60,16 @@ export async function convertToWebp(shell: Pick<Shell, 'WebContentsView'>, pictu
         canvas.height = Math.max(1, Math.round((end - top) * scale))
         const context = canvas.getContext('2d')
         context.imageSmoothingQuality = 'high'
+        context.fillStyle = 'white'
+        context.fillRect(0, 0, canvas.width, canvas.height)
         context.drawImage(source, 0, top, width, end - top, 0, 0, canvas.width, canvas.height)
-        pieces.push(canvas.toDataURL('image/webp', 0.8))
+        pieces.push(canvas.toDataURL('image/jpeg', 0.8))
       }
       return pieces
     })()`,
   )
   return listOf(converted).flatMap((url) => {
-    const data = /^data:image\/webp;base64,(.+)$/.exec(String(url))?.[1]
+    const data = /^data:image\/jpeg;base64,(.+)$/.exec(String(url))?.[1]
     return data ? [Buffer.from(data, 'base64')] : []
   })
 }

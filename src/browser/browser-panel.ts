@@ -24,7 +24,7 @@ export interface BrowserPanelOptions extends PanelTabsOptions {
 
 /** The work browser of one task: its tabs, the agent's tool server with the script worker, and the Cafe24 login. */
 export function createBrowserPanel(options: BrowserPanelOptions, { createRepl } = { createRepl: createBrowserRepl }) {
-  const { version = '1.0.0', fetchCafe24Credentials: fetchCredentials, figmaFileKeyOf } = options
+  const { version = '1.0.0', fetchCafe24Credentials: fetchCredentials, figmaFileKeyOf, shell, refusal } = options
   // Pages redraw for every event, and most changes of the host alter nothing that they draw.
   const stateChanged = changeDetector()
   const contextChanged = changeDetector(null)
@@ -49,7 +49,7 @@ export function createBrowserPanel(options: BrowserPanelOptions, { createRepl } 
       tabs.follow(result.tabId)
       return result
     })
-  const server = createBrowserServer({ host, repl, cafe24Login: agentLogin, version, refusal: options.refusal })
+  const server = createBrowserServer({ host, repl, cafe24Login: agentLogin, version, refusal, shell })
   const listen = onDemand(server.listen)
   /** By file: a tool call arrives again as its update, and must not open two tabs. */
   const figmaOpenings = new Map<string, Promise<{ ok: boolean; tabId?: string }>>()

@@ -49,18 +49,19 @@ export function createBrowserServer({
   cafe24Login,
   version,
   refusal,
-}: {
+  shell,
+}: Pick<McpServerOptions, 'refusal' | 'shell'> & {
   host: Pick<BrowserHost, 'execute'>
   repl: Pick<BrowserRepl, 'run'>
   cafe24Login: Cafe24Login | null
   version: string
-  refusal?: McpServerOptions['refusal']
 }) {
   return createScreenMcpServer({
     name: 'wrenfield-browser',
     version,
     toolTimeoutMs: TOOL_TIMEOUT_MS,
     refusal,
+    shell,
     tools: [...buildBrowserTools(host, { repl }), ...(cafe24Login ? [cafe24Tool(cafe24Login)] : [])],
     instructions: [...INSTRUCTIONS, ...(cafe24Login ? [CAFE24_INSTRUCTION] : [])].join('\n'),
   })

@@ -48,15 +48,21 @@ export async function startSampleApp({
   signIn = true,
   now,
   scenarios,
+  largestRequest,
   ...options
 }: Options & {
   signIn?: boolean
   /** The shop's clock. */
   now?: () => number
   scenarios?: Scenario[]
+  /** That the model takes, in bytes. */
+  largestRequest?: number
 } = {}) {
   const { folder, remove } = makeTestFolder('app')
-  const [shop, model] = await Promise.all([startSampleShop(now && { now }), startSampleModel({ scenarios })])
+  const [shop, model] = await Promise.all([
+    startSampleShop(now && { now }),
+    startSampleModel({ scenarios, largestRequest }),
+  ])
   let running: RunningApp | undefined
   onTestFinished(async () => {
     await running?.quit()

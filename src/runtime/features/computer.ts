@@ -41,6 +41,7 @@ export function addComputer(
       name: 'wrenfield-computer',
       version: shell.app.getVersion(),
       instructions: COMPUTER_MCP_INSTRUCTIONS,
+      shell,
       tools: buildComputerTools({
         driver: createMacComputerDriver({ shell, workspaceDir: folder }),
         platform,

@@ -24,6 +24,7 @@ export function addScreen(
   const server = createScreenMcpServer({
     tools,
     instructions: SCREEN_MCP_INSTRUCTIONS,
+    shell,
     version: shell.app.getVersion(),
     logFile: join(userDataDir, 'screen-mcp.log'),
   })

@@ -23,16 +23,16 @@ const image = { type: 'image', mimeType: 'image/png' }
 const link = (name: string) => ({ type: 'resource_link', name, uri: pathToFileURL(join(home, name)).href })
 const pasted = (bytes: Buffer, name = 'pasted.png') => ({ kind: 'data' as const, data: bytes.toString('base64'), name })
 const named = (name: string) => ({ type: 'text', text: expect.stringContaining(`[@${name}](${link(name).uri})`) })
-const webp = Buffer.from('RIFF0000WEBP')
-const converted = { type: 'image', mimeType: 'image/webp', data: webp.toString('base64') }
 const header = (hex: string) => Buffer.concat([Buffer.from(hex, 'hex'), Buffer.alloc(20)])
+const jpeg = header('ffd8ffe0')
+const converted = { type: 'image', mimeType: 'image/jpeg', data: jpeg.toString('base64') }
 const page = header('89504e470d0a1a0a0000000d494844520000035c00003a98')
 const cp949 = Buffer.from('c1d6b9ae2c34360a', 'hex')
 const pdf = Buffer.from('%PDF-1.3\n%\x93\x8c\x8b\x9e made by a program\n', 'latin1')
 const options = {
   folder: kept,
   convert: async (picture: Buffer) =>
-    sniffMediaType(picture) === 'image/avif' ? [] : Array(picture.equals(page) ? 3 : 1).fill(webp),
+    sniffMediaType(picture) === 'image/avif' ? [] : Array(picture.equals(page) ? 3 : 1).fill(jpeg),
 }
 
 test.each<[string, ChatAttachment, boolean, object[]]>([
@@ -47,13 +47,7 @@ test.each<[string, ChatAttachment, boolean, object[]]>([
   ],
   ['a small photo of a camera', file('사진.jpg', header('ffd8ffe10022457869660000')), true, [converted]],
   ['a picture too large to read', file('너무 큰 배너.png', png(21 * 1024 * 1024)), true, [named('너무 큰 배너.png')]],
-  ['a moving picture', file('움직임.gif', header('474946383961')), true, [{ type: 'image', mimeType: 'image/gif' }]],
-  [
-    'a large one',
-    file('큰 움직임.gif', Buffer.concat([Buffer.from('GIF89a'), Buffer.alloc(600_000)])),
-    true,
-    [converted],
-  ],
+  ['a moving picture', file('움직임.gif', header('474946383961')), true, [converted]],
   [
     'a long page',
     file('상세.png', page),

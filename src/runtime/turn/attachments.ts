@@ -24,7 +24,8 @@ const LONGEST_NAME = 60
 const LARGEST_UNCHANGED = 500_000
 /** Services refuse a conversation with many pictures when one of them has a longer side. */
 const LONGEST_SIDE = 2_000
-const UNCHANGED_FORMATS: readonly (string | null)[] = ['image/png', 'image/jpeg', 'image/gif']
+/** Some models take no others, and refuse every later request of the conversation, too. */
+const UNCHANGED_FORMATS: readonly (string | null)[] = ['image/png', 'image/jpeg']
 
 export interface AttachmentOptions {
   supportsImagePrompt: boolean
@@ -99,7 +100,7 @@ export async function buildAttachmentBlocks(
     if (isSmall && isPlain) return [imageBlock(picture, path)]
     const blocks: PromptBlock[] = []
     for (const piece of await convert(picture))
-      blocks.push(imageBlock(piece, await saveAttachment(folder, piece, 'preview.webp')))
+      blocks.push(imageBlock(piece, await saveAttachment(folder, piece, 'preview.jpg')))
     if (blocks.length > 1) {
       const text = `[다음 그림 ${blocks.length}장은 '${name}' 그림 하나를 위에서 아래로 나눈 것이에요. 이어지는 곳은 조금 겹쳐요.]`
       blocks.unshift({ type: 'text', text })

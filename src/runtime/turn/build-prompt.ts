@@ -1,4 +1,4 @@
-import { convertToWebp } from '../../base/drawing-page.js'
+import { convertToJpeg } from '../../base/drawing-page.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { BrowserContext } from '../../shared/browser.js'
 import { fieldsOf, listOf } from '../../shared/read-value.js'
@@ -60,7 +60,7 @@ export function createPromptBuilder(
     const { blocks, pictures, refusals } = await buildAttachmentBlocks(request.attachments, {
       supportsImagePrompt,
       folder: attachmentsFolder(userDataDir, id),
-      convert: (picture) => convertToWebp(shell, picture),
+      convert: (picture) => convertToJpeg(shell, picture),
     })
     userInput.attach(listOf(request.attachments).map((file) => fieldsOf(file).path))
     if (refusals.length > 0) {

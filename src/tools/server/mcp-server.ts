@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { convertToJpeg } from '../../base/drawing-page.js'
 import { endEventStream, openEventStream, wantsEventStream } from '../../base/event-stream.js'
 import { isForeign, isSameSecret, KEEP_CONNECTIONS, listenOnLoopback, readBody } from '../../base/loopback.js'
 import { wellFormed } from '../../shared/cut-text.js'
@@ -7,7 +8,8 @@ import { listedSchema } from '../../shared/listed-schema.js'
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
-import { REVIEWER_HEADER, type ToolDefinition } from '../../shared/tools.js'
+import { REVIEWER_HEADER, type ToolDefinition, type ToolResult } from '../../shared/tools.js'
+import type { Shell } from '../../shell/shell.js'
 import { createToolQueue, SUPERSEDED } from './tool-queue.js'
 import { failResult, McpInputError } from './tool-results.js'
 
@@ -17,6 +19,8 @@ const MAX_BODY_BYTES = 1024 * 1024
 /** Longer than the slowest ordinary call: a form action of 25 seconds and the wait for its requests. */
 const DEFAULT_TOOL_TIMEOUT_MS = 40_000
 const MAX_SEEN_METHODS = 200
+/** In Base64. Each later request carries the picture again, and some services take no more than 6 MB. */
+const HEAVY_PICTURE = 400_000
 const UNAUTHORIZED = { error: 'invalid_token', error_description: '화면 MCP 비밀이 필요해요.' }
 
 export interface Caller {
@@ -28,6 +32,8 @@ export interface Caller {
 export interface McpServerOptions {
   tools: ToolDefinition[]
   instructions?: string
+  /** Makes heavy pictures lighter. */
+  shell?: Pick<Shell, 'WebContentsView'>
   version?: string
   name?: string
   toolTimeoutMs?: number
@@ -58,6 +64,7 @@ function sendJson(response: ServerResponse, status: number, body: object) {
 export function createScreenMcpServer({
   tools,
   instructions = '',
+  shell,
   version = '0.0.0',
   name = 'wrenfield-screen',
   toolTimeoutMs = DEFAULT_TOOL_TIMEOUT_MS,
@@ -89,6 +96,14 @@ export function createScreenMcpServer({
     return secret === arrivedWith ? queue.call(tool, values, signal) : failResult(SUPERSEDED)
   }
 
+  async function lighten(block: ToolResult['content'][number]) {
+    if (!shell || block.type === 'text' || block.data.length <= HEAVY_PICTURE) return block
+    const [jpeg] = await convertToJpeg(shell, Buffer.from(block.data, 'base64'), true).catch(() => [])
+    const data = jpeg?.toString('base64')
+    // A page full of small text is heavier so.
+    return data && data.length < block.data.length ? { ...block, data, mimeType: 'image/jpeg' } : block
+  }
+
   async function dispatch({ id, method, params }: RpcRequest, caller: Caller) {
     const answer = (result: object) => ({ jsonrpc: '2.0', id: id ?? null, result })
     switch (method) {
@@ -114,7 +129,7 @@ export function createScreenMcpServer({
       case 'tools/call':
         try {
           const { content, isError } = await callTool(params, caller)
-          return answer({ content, ...(isError && { isError }) })
+          return answer({ content: await Promise.all(content.map(lighten)), ...(isError && { isError }) })
         } catch (error) {
           const code = error instanceof McpInputError ? -32602 : -32000
           return rpcError(id, code, messageOf(error) || '도구 실행에 실패했어요.')
