@@ -31,7 +31,7 @@ test('a picture becomes as large as models see it, upright, and in readable piec
     [860, 1500],
     [860, 300],
   ])
-  // A page for screens of double density, higher than its pieces could show.
+  // A page for screens of double density.
   expect(await sizes(await drawPicture(shell, [2000, 20_000], half))).toEqual([
     ...Array(7).fill([1000, 1500]),
     [1000, 200],

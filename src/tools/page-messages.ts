@@ -1,5 +1,6 @@
 const MOST_MESSAGES = 5
 const MOST_LETTERS = 200
+const NO_NOTICE = 'input, select, textarea, [role=menu], [role=listbox], [role=tooltip], [role=dialog]'
 
 /**
  * Evaluated in a page: returns the messages that it has shown and taken away again since the last call. The first call
@@ -18,7 +19,7 @@ export const TAKE_MESSAGES = `(() => {
   const withoutNumbers = (text) => text.replace(/\\d+/g, '')
   function isNotice(box) {
     if (getComputedStyle(box).position !== 'fixed' || !box.checkVisibility() || box.clientHeight >= innerHeight) return false
-    if (box.querySelector('input, select, textarea, [role=menu], [role=listbox], [role=tooltip], [role=dialog]')) return false
+    if (box.matches(':is(${NO_NOTICE}), :has(${NO_NOTICE})')) return false
     const { length } = box.innerText.trim()
     return length > 0 && length <= ${MOST_LETTERS} && box.querySelectorAll('a, button').length < 3
   }
