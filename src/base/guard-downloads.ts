@@ -52,10 +52,12 @@ export function guardDownloads(
     const open = [...files].filter((one) => !one.getSavePath())
     if (declined.has(page) || open.length >= MOST_DIALOGS) return event.preventDefault()
     files.add(item)
+    // One that breaks off is done only when it is cancelled, which can't happen during the event.
+    item.on('updated', (_event, state) => state === 'interrupted' && setImmediate(() => item.cancel()))
     item.once('done', (_event, state) => {
       files.delete(item)
       if (state === 'cancelled' && !item.getSavePath()) declined.add(page)
-      if (state === 'interrupted' && item.getSavePath() && !window.isDestroyed()) reportFailure(item.getSavePath())
+      if (state !== 'completed' && item.getSavePath() && !window.isDestroyed()) reportFailure(item.getSavePath())
     })
   })
 }

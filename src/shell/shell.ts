@@ -108,6 +108,9 @@ export interface PermissionCheckDetails {
 export interface ShellDownload {
   /** Empty until the user has chosen it. */
   getSavePath(): string
+  cancel(): void
+  /** "interrupted" comes once, for a download that could go on. It isn't done until it is cancelled, after the event. */
+  on(event: 'updated', listener: (event: ShellEvent, state: 'progressing' | 'interrupted') => void): unknown
   once(event: 'done', listener: (event: ShellEvent, state: 'completed' | 'cancelled' | 'interrupted') => void): unknown
 }
 

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { copyFile, rename, rm } from 'node:fs/promises'
+import { copyFile, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { messageOf } from '../../../shared/message-of.js'
@@ -50,17 +50,29 @@ export function createDownloads(
   async function save({ guid, frameId, suggestedFilename }: Begun) {
     const events = new EventEmitter()
     let savePath = ''
-    const cancel = () => call('Browser.cancelDownload', { guid }).catch(() => {})
-    if (!mayDownload(frameId, { getSavePath: () => savePath, once: events.once.bind(events) })) return cancel()
+    let cancel = () => {}
+    const item = { getSavePath: () => savePath, cancel: () => cancel() }
+    const stop = () => call('Browser.cancelDownload', { guid }).catch(() => {})
+    if (!mayDownload(frameId, Object.assign(events, item))) return stop()
     const arrived = new Promise<boolean>((resolve) => finished.set(guid, resolve))
     const { canceled, filePath } = await chooseFile(frameId, {
       defaultPath: join(homedir(), 'Downloads', suggestedFilename),
     })
     savePath = canceled ? '' : filePath
-    if (canceled) await cancel()
-    const isSaved = !canceled && (await arrived) && (await move(join(folder, guid), filePath))
+    if (canceled) await stop()
+    const isWhole = !canceled && (await arrived)
+    const isSaved = isWhole && (await move(join(folder, guid), filePath))
     finished.delete(guid)
-    events.emit('done', shellEvent(), canceled ? 'cancelled' : isSaved ? 'completed' : 'interrupted')
+    if (!canceled && !isWhole) {
+      // As in Electron, half a file stays until its download is cancelled, which is possible only after this event.
+      await writeFile(filePath, '')
+      events.emit('updated', shellEvent(), 'interrupted')
+      await new Promise<void>((resolve) => {
+        cancel = resolve
+      })
+      await rm(filePath, { force: true })
+    }
+    events.emit('done', shellEvent(), !isWhole ? 'cancelled' : isSaved ? 'completed' : 'interrupted')
     await rm(join(folder, guid), { force: true })
   }
   on<Begun>('Browser.downloadWillBegin', (begun) => {
