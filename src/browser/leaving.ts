@@ -47,7 +47,7 @@ export function guardLeaving(
   })
 
   async function leaveByClick() {
-    if ((await confirm(LEAVING)) && !(await page.executeJavaScript(CLICK_LINK_AGAIN, true))) {
+    if ((await confirm(LEAVING)) && !(await page.mainFrame.executeJavaScript(CLICK_LINK_AGAIN, true))) {
       notice('이제 나갈 수 있어요. 한 번 더 눌러 주세요.')
     }
   }

@@ -16,7 +16,8 @@ function open({
 }) {
   const desktop = createFakeShell({ userDataDir: '' })
   const window = new desktop.shell.BaseWindow() as unknown as FakeWindow
-  const page = { isDestroyed: () => false, executeJavaScript: async () => true } as unknown as ShellWebContents
+  const mainFrame = { executeJavaScript: async () => true }
+  const page = { isDestroyed: () => false, mainFrame } as unknown as ShellWebContents
   const runtime = { pagesInUse: () => [page], save: async () => {} } as unknown as TaskRuntime
   const state = { closing: false }
   connectQuit(

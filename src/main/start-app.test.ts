@@ -164,7 +164,7 @@ test('closing waits for the chat pages to save, but not for ever', async () => {
 test('closing the window asks once about unsaved work in the shop; the end of the system does not', async () => {
   const { questions, window, shop } = await start()
   const executeJavaScript = async () => true
-  Object.assign(shop.webContents, { executeJavaScript })
+  Object.assign(shop.webContents.mainFrame, { executeJavaScript })
   const answerNext = async (response: number) => {
     await vi.waitUntil(() => questions.length > 0)
     expect(questions).toHaveLength(1)
@@ -180,7 +180,7 @@ test('closing the window asks once about unsaved work in the shop; the end of th
   await vi.waitUntil(() => window.destroyed)
 
   const next = await start()
-  Object.assign(next.shop.webContents, { executeJavaScript })
+  Object.assign(next.shop.webContents.mainFrame, { executeJavaScript })
   next.app.quit()
   await vi.waitUntil(() => next.window.destroyed)
   expect(next.questions).toEqual([])

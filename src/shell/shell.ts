@@ -236,7 +236,8 @@ export interface ShellWebContents {
   /** Stable for the life of the page; never reused. */
   readonly id: number
   readonly session: ShellSession
-  readonly mainFrame: ShellFrame
+  /** Its `executeJavaScript` runs at once. */
+  readonly mainFrame: ShellFrame & Pick<ShellWebContents, 'executeJavaScript'>
   readonly debugger: ShellDebugger
   isDestroyed(): boolean
   /** Runs the page's `beforeunload` handler only with `waitForBeforeUnload`. The page may then stay open. */
@@ -254,7 +255,7 @@ export interface ShellWebContents {
   focus(): void
   isFocused(): boolean
   send(channel: string, ...values: unknown[]): void
-  /** Waits until the page has loaded a document and has stopped loading. */
+  /** Waits until the page has loaded a document and has stopped loading: forever, for a file that never arrives. */
   executeJavaScript(code: string, userGesture?: boolean): Promise<unknown>
   /** Of a hidden view the picture may be empty, or the call may fail. */
   capturePage(area?: Rectangle): Promise<ShellImage>

@@ -29,7 +29,7 @@ export class FakePage extends EventEmitter {
   static last = 0
   readonly id = ++FakePage.last
   readonly sent: unknown[][] = []
-  readonly mainFrame = { url: '' }
+  readonly mainFrame = { url: '', executeJavaScript: async (): Promise<unknown> => null }
   readonly session = createSession()
   readonly debugger = Object.assign(new EventEmitter(), { isAttached: () => true, sendCommand: async () => ({}) })
   destroyed = false

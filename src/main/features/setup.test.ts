@@ -79,7 +79,7 @@ test('the settings come back after a quit that the user has cancelled', async ()
   await setupPage()
   await until(() => window().shown)
   const shop = windows[0]!.views.find(({ webContents }) => webContents.getURL().startsWith('http'))!
-  shop.webContents.executeJavaScript = async () => true
+  shop.webContents.mainFrame.executeJavaScript = async () => true
   windows[0]!.close()
   await until(() => questions.length > 0)
   questions[0]!.answer(1)

@@ -66,10 +66,10 @@ test('the keyboard comes back to the selected tab, not to one that it was on bef
   await page.getByRole('tab', { name: '렌필드' }).focus()
   await select('a')
   const focused = () => page.evaluate('document.activeElement.textContent')
-  focusControl({ focus() {}, executeJavaScript: (code: string) => page.evaluate(code) } as never)
+  focusControl({ focus() {}, mainFrame: { executeJavaScript: (code: string) => page.evaluate(code) } } as never)
   await expect.poll(focused).toBe('주문')
   // Elsewhere it stays where it was.
   await page.getByRole('button', { name: '새 탭' }).focus()
-  focusControl({ focus() {}, executeJavaScript: (code: string) => page.evaluate(code) } as never)
+  focusControl({ focus() {}, mainFrame: { executeJavaScript: (code: string) => page.evaluate(code) } } as never)
   expect(await focused()).toBe('')
 })

@@ -42,7 +42,7 @@ function contextMenu({ isEditable, selectionText, editFlags }: ContextMenuParams
  */
 export function focusControl(page: ShellWebContents) {
   page.focus()
-  page
+  page.mainFrame
     .executeJavaScript(
       `{
         const controls = [...document.querySelectorAll('a[href], button, input, select, textarea, [tabindex="0"]')]

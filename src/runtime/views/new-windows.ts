@@ -56,7 +56,8 @@ export function openNewWindowsOutside(page: ShellWebContents, openExternal: (url
   async function open(url: string, referrer: string) {
     if (referrer ? isOwn(referrer) : !hasForeignFrame) openOnce(url, false)
     // A click on the page around the frame permits nothing to the frame.
-    else if (!referrer || (await page.executeJavaScript(IS_FOCUS_IN_FRAME).catch(() => false))) openOnce(url, true)
+    else if (!referrer || (await page.mainFrame.executeJavaScript(IS_FOCUS_IN_FRAME).catch(() => false)))
+      openOnce(url, true)
   }
 
   page.setWindowOpenHandler(({ url, referrer }) => {

@@ -14,7 +14,7 @@ const ASK = `(() => {
 /** Whether a page would ask the user before it is left. */
 export async function hasUnsavedWork(page: ShellWebContents): Promise<boolean> {
   if (page.isDestroyed()) return false
-  return withTimeout(page.executeJavaScript(ASK), ANSWER_MS, 'late').then(
+  return withTimeout(page.mainFrame.executeJavaScript(ASK), ANSWER_MS, 'late').then(
     (answer) => answer === true,
     () => false,
   )

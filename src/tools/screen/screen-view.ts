@@ -129,7 +129,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
       const picture = await capturePage(view)
       const image = fitToWidth(picture)
       const { width, height } = image.getSize()
-      const ratio = Number(await view.executeJavaScript('devicePixelRatio')) || 1
+      const ratio = Number(await view.mainFrame.executeJavaScript('devicePixelRatio')) || 1
       const cssPerPixel = picture.getSize().width / (ratio * width)
       const png = image.toPNG()
       await mkdir(dirname(filePath), { recursive: true })

@@ -6,7 +6,6 @@ import type {
   ContextMenuParams,
   MessageBoxOptions,
   SchemePrivileges,
-  ShellFrame,
   ShellWebContents,
   WebPreferences,
   WindowOpenHandler,
@@ -68,10 +67,11 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   const events = new EventEmitter().setMaxListeners(0)
   const page = createPageTarget(async () => popup ?? targets.open(await partition.contextId), targets.close, appearance)
   if (popup) page.open()
-  const mainFrame: ShellFrame = {
+  const mainFrame: ShellWebContents['mainFrame'] = {
     get url() {
       return navigation.url
     },
+    executeJavaScript: (code, userGesture) => evaluate(code, userGesture),
   }
   let title = ''
   let destroyed = false
@@ -195,8 +195,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
       events.on('did-stop-loading', end).on('destroyed', end)
     })
 
-  async function evaluate(code: string, userGesture: boolean) {
-    if (!navigation.url || navigation.isLoadingMainFrame) await loadEnded()
+  async function evaluate(code: string, userGesture = false) {
     await visibility.settled()
     // A long script is kept in the page first, under a name of its own.
     const kept = `globalThis.longScript${++lastScript}`
@@ -253,7 +252,10 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     focus: () => dependencies.focus(id),
     isFocused: () => dependencies.isFocused(id),
     send: (channel, ...values) => messages?.send(channel, ...values),
-    executeJavaScript: (code, userGesture = false) => evaluate(code, userGesture),
+    async executeJavaScript(code, userGesture) {
+      if (!navigation.url || navigation.isLoadingMainFrame) await loadEnded()
+      return evaluate(code, userGesture)
+    },
     async capturePage(area) {
       page.open()
       const clip = area && { ...area, scale: 1 }
