@@ -6,7 +6,15 @@ const QUIET_MS = 50
 const MOST_WAITS = 10
 /** The load was replaced by another one, refused by the page, or became a download. */
 const ABORTED = -3
+/**
+ * The platform neither keeps a page that answers a form nor sends the form again, which could order something twice. It
+ * drops the reload of such a page without any event.
+ */
+const DROPPED_MS = 3_000
+const FORM_GONE = 'ERR_CACHE_MISS'
 
+export const adviceFor = (failure: string) =>
+  failure === FORM_GONE ? '양식을 보낸 결과 화면이라 다시 조회해야 볼 수 있어요.' : undefined
 export const KEPT_BY_PAGE = '이동 실패: 저장하지 않은 내용이 있어 페이지가 이동을 막았어요.'
 
 export type LoadEnd =
@@ -88,6 +96,7 @@ export function followLoad(
     signal?.addEventListener('abort', stop)
     if (signal?.aborted) return stop()
 
+    timer = setTimeout(() => loading || view.isLoading() || end({ failure: FORM_GONE }), DROPPED_MS)
     loading = start()
     loading?.then(
       () => endWhenQuiet('arrived'),

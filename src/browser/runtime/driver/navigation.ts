@@ -1,5 +1,5 @@
 import { leaveField } from '../../../tools/page-input.js'
-import { followLoad, KEPT_BY_PAGE } from '../../../tools/page-load.js'
+import { adviceFor, followLoad, KEPT_BY_PAGE } from '../../../tools/page-load.js'
 import { browserUrl } from '../search-url.js'
 import type { Arrival } from '../tab-driver.js'
 import type { PageCommand } from './command.js'
@@ -58,7 +58,7 @@ async function load(command: PageCommand, late: AbortSignal, start: () => Promis
     if (!command.isUsers) page.webContents.stop()
     throw refusal('page_silent')
   }
-  if (end !== 'arrived') throw refusal('navigation_failed')
+  if (end !== 'arrived') throw refusal('navigation_failed', end === 'no-page' ? undefined : adviceFor(end.failure))
   return { hasPage: true }
 }
 

@@ -1,4 +1,4 @@
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { copyFile, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -50,16 +50,15 @@ export function createDownloads(
   async function save({ guid, frameId, suggestedFilename }: Begun) {
     const events = new EventEmitter()
     let savePath = ''
-    let cancel = () => {}
-    const item = { getSavePath: () => savePath, cancel: () => cancel() }
-    const stop = () => call('Browser.cancelDownload', { guid }).catch(() => {})
-    if (!mayDownload(frameId, Object.assign(events, item))) return stop()
+    const cancel = () => call('Browser.cancelDownload', { guid }).catch(() => {})
+    const item = { getSavePath: () => savePath, cancel: () => events.emit('cancel') }
+    if (!mayDownload(frameId, Object.assign(events, item))) return cancel()
     const arrived = new Promise<boolean>((resolve) => finished.set(guid, resolve))
     const { canceled, filePath } = await chooseFile(frameId, {
       defaultPath: join(homedir(), 'Downloads', suggestedFilename),
     })
     savePath = canceled ? '' : filePath
-    if (canceled) await stop()
+    if (canceled) await cancel()
     const isWhole = !canceled && (await arrived)
     const isSaved = isWhole && (await move(join(folder, guid), filePath))
     finished.delete(guid)
@@ -67,9 +66,7 @@ export function createDownloads(
       // As in Electron, half a file stays until its download is cancelled, which is possible only after this event.
       await writeFile(filePath, '')
       events.emit('updated', shellEvent(), 'interrupted')
-      await new Promise<void>((resolve) => {
-        cancel = resolve
-      })
+      await once(events, 'cancel')
       await rm(filePath, { force: true })
     }
     events.emit('done', shellEvent(), !isWhole ? 'cancelled' : isSaved ? 'completed' : 'interrupted')

@@ -16,7 +16,7 @@ interface Frame {
 export interface DocumentRequest {
   requestId: string
   frameId: string
-  request: { url: string; urlFragment?: string }
+  request: { url: string; urlFragment?: string; method: string }
   /** Set after a redirect. */
   redirectedRequestId?: string
   /** Set in the response stage, when there is a response or an error. */
@@ -68,6 +68,9 @@ export function createNavigation(
   let pending: { loaderId: string; resolve(): void; reject(failure: LoadFailure): void } | null = null
   /** The server's status for the main frame's next document; -1 when no server has sent it. */
   let statusCode = -1
+  /** Loaders of the main frame that have submitted a form. */
+  const posted = new Set<string>()
+  let isFromHistory = false
   let url = ''
   let nextStops = false
   let isRestored = false
@@ -124,6 +127,7 @@ export function createNavigation(
       if (isMain(frameId)) {
         mainLoader = loaderId
         statusCode = -1
+        isFromHistory = navigationType.startsWith('history')
         if (pending && pending.loaderId !== loaderId) settle(ABORTED)
       }
       loading.add(frameId)
@@ -222,6 +226,12 @@ export function createNavigation(
       }
     }
     if (details.defaultPrevented) return false
+    if (isMainFrame) posted[request.method === 'POST' ? 'add' : 'delete'](mainLoader)
+    // As in Electron, which doesn't keep the page that answers a form.
+    if (isMainFrame && posted.has(mainLoader) && isFromHistory) {
+      fail(failureNamed('ERR_CACHE_MISS'), to, true)
+      return false
+    }
     if (isMainFrame) await beforeDocument(to)
     return true
   }
@@ -268,6 +278,8 @@ export function createNavigation(
   return {
     mayLoad,
     loadRestored,
+    /** As in Electron, nothing happens where a form would be sent again. */
+    reload: () => posted.has(committed.loaderId) || page.send('Page.reload'),
     /** Cancels the main frame's next navigation. */
     stopNext() {
       nextStops = true

@@ -39,6 +39,7 @@ const CODES: Record<string, number> = {
   ERR_EMPTY_RESPONSE: -324,
   ERR_RESPONSE_HEADERS_TOO_BIG: -325,
   ERR_HTTP2_PROTOCOL_ERROR: -337,
+  ERR_CACHE_MISS: -400,
 }
 
 /** The error reasons of the Fetch domain, which are coarser. "Failed" covers all others. */

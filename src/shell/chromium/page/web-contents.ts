@@ -245,7 +245,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
       return navigation.load(url.href)
     },
     closeDialogs: () => dialogs.closeBoxes(),
-    reload: () => page.send('Page.reload'),
+    reload: navigation.reload,
     stop: () => page.send('Page.stopLoading'),
     isLoading: () => navigation.isLoading,
     isLoadingMainFrame: () => navigation.isLoadingMainFrame,
