@@ -49,7 +49,7 @@ const PAGES = {
     '<i style="position: fixed; right: 90px; bottom: 60px; width: 20px; height: 20px; background: red" onclick="document.title = 1">',
   '/polls': `<button>추가</button><input aria-label="이름"><script>setInterval(() => fetch('?ms=1500'), 500)</script>`,
   '/picker': `<p>사진을 올려 주세요</p><div onclick="file.click()"><img src="data:,"></div><input type="file" id="file" hidden>
-    <p style="cursor: pointer" onclick="own = document.createElement('input'); own.type = 'file'; own.click()">명세서 올리기</p>
+    <p style="cursor: pointer" onclick="if (window.showOpenFilePicker) return showOpenFilePicker(); own = document.createElement('input'); own.type = 'file'; own.click()">명세서 올리기</p>
     <div style="position: relative"><p>여기에 놓으세요</p><i style="position: absolute; inset: 0"></i></div>
     <iframe src="/kinds"></iframe>`,
   '/kinds': `<p style="position: relative">끌어 놓기<input type="file" id="under" aria-label="대표 사진"><input type="file" id="over" style="position: absolute; inset: 0; opacity: 0"></p>

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { expect, test, vi } from 'vitest'
-import { FULL_SCREEN_OFF } from './page-switches.js'
+import { FILE_HANDLES, FULL_SCREEN_OFF } from './page-switches.js'
 import type { ShellWebContents, ShellWindow } from './shell.js'
 
 const { app, calls, note } = vi.hoisted(() => {
@@ -43,6 +43,7 @@ test('what Electron leaves to the app is done for every session, page and file d
   })
   expect(calls.splice(0)).toEqual([
     ['switch', 'blink-settings', FULL_SCREEN_OFF],
+    ['switch', 'disable-blink-features', FILE_HANDLES],
     ['spelling', false],
     ['dictionaries', expect.stringMatching(/^http:\/\/127\.0\.0\.1:/)],
   ])

@@ -2,7 +2,7 @@ import electron, { type BaseWindow } from 'electron'
 import { replacePageDialogs } from './electron-dialogs.js'
 import { endingOf } from './file-ending.js'
 import { requireKeychain } from './keychain.js'
-import { FULL_SCREEN_OFF } from './page-switches.js'
+import { FILE_HANDLES, FULL_SCREEN_OFF } from './page-switches.js'
 import type { MessageBoxOptions, Shell, ShellDialog } from './shell.js'
 
 declare global {
@@ -31,6 +31,7 @@ electron.app.on('session-created', (session) => {
   session.on('will-download', (_event, item) => item.setSaveDialogOptions({ filters: filtersFor(item.getFilename()) }))
 })
 electron.app.commandLine.appendSwitch('blink-settings', FULL_SCREEN_OFF)
+electron.app.commandLine.appendSwitch('disable-blink-features', FILE_HANDLES)
 electron.app.on('web-contents-created', (_event, contents) => {
   contents.closeDialogs = replacePageDialogs(contents, (options: MessageBoxOptions) => {
     const window = electron.BaseWindow.getFocusedWindow() ?? electron.BaseWindow.getAllWindows()[0]

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { childProcesses } from '../../../base/child-processes.js'
-import { FULL_SCREEN_OFF } from '../../page-switches.js'
+import { FILE_HANDLES, FULL_SCREEN_OFF } from '../../page-switches.js'
 import { createBrowserProfile } from './browser-profile.js'
 import { createDevToolsConnection, type DevToolsConnection } from './devtools-connection.js'
 
@@ -46,6 +46,7 @@ const FLAGS = [
   '--disable-popup-blocking',
   '--autoplay-policy=no-user-gesture-required',
   `--blink-settings=${FULL_SCREEN_OFF}`,
+  `--disable-blink-features=${FILE_HANDLES}`,
   // No keychain: the second flag is the first one on macOS.
   '--password-store=basic',
   '--use-mock-keychain',
