@@ -22,12 +22,14 @@ async function start() {
       .end(`<button style="position:fixed;inset:0" onclick="window.open('/clicked')">광고</button>`)
   })
   let hold = Promise.resolve()
+  const embedded = `${foreign.replace('127.0.0.1', 'localhost')}/frame`
   const shop = await openServer(async ({ url }, response) => {
+    if (url === '/embedded') return void response.writeHead(302, { location: embedded }).end()
     if (url !== '/') return void response.writeHead(404).end()
     await hold
     response.writeHead(200, HTML).end(`<body style="margin:0">
       <a id="first" href="${foreign}/help" target="_blank" rel="noreferrer" style="display:block;height:40px">도움말</a>
-      <iframe src="${foreign.replace('127.0.0.1', 'localhost')}/frame" style="display:block"></iframe>
+      <iframe src="/embedded" style="display:block"></iframe>
       <button id="last">끝</button>`)
   })
   const { folder, remove } = makeTestFolder('window')

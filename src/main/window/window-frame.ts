@@ -52,7 +52,7 @@ export function createWindowFrame(
     width: 1440,
     height: 900,
     minWidth: 960,
-    minHeight: 600,
+    minHeight: 540,
     title: '렌필드',
     backgroundColor: colors.background,
     // A menu bar would push the title bar down. Its shortcuts work without it.

@@ -15,10 +15,10 @@ export function guardWebNavigation(
   },
 ) {
   const { url, isMainFrame } = details
-  if (!isAgentConsoleUrl(url) && allowNavigation(url, { fromUrl, isMainFrame })) return
+  // An embedded frame can't lead the page away.
+  if (!isMainFrame || (!isAgentConsoleUrl(url) && allowNavigation(url, { fromUrl }))) return
   details.preventDefault()
-  // An embedded frame must not open windows by itself.
-  if (isMainFrame && isWebAddress(url)) openExternal(url)
+  if (isWebAddress(url)) openExternal(url)
 }
 
 /** Blocks every navigation of an app page. `openExternal` gets its links to the web. */

@@ -34,9 +34,11 @@ export function openNewWindowsOutside(page: ShellWebContents, openExternal: (url
   page.on('did-navigate', () => {
     hasForeignFrame = false
   })
-  page.on('will-frame-navigate', ({ url, isMainFrame }) => {
-    hasForeignFrame ||= !isMainFrame && !isOwn(url)
-  })
+  for (const event of ['will-frame-navigate', 'will-redirect'] as const) {
+    page.on(event, ({ url, isMainFrame }) => {
+      hasForeignFrame ||= !isMainFrame && !isOwn(url)
+    })
+  }
   page.on('before-mouse-event', (_event, { type }) => {
     if (type === 'mouseDown') noteClick()
   })

@@ -47,7 +47,7 @@ test('the view stays on the web app and on the way through a login', () => {
     { url: 'https://news.test/', stays: false, opened: ['https://news.test/'] },
     { url: `${SHOP}/reports`, stays: true },
     { url: 'mailto:help@shop.test', stays: false },
-    { url: 'https://embed.test/', isMainFrame: false, stays: false },
+    { url: 'https://embed.test/', isMainFrame: false, stays: true },
     { url: START, stays: true },
     { url: 'https://login.test/password', stays: true },
     { url: `${SHOP}/callback`, stays: true },
@@ -58,6 +58,8 @@ test('the view stays on the web app and on the way through a login', () => {
     const prevented = isPrevented(page, 'will-redirect', { url, isMainFrame })
     expect({ url, stays: !prevented, opened: [...desktop.opened] }).toEqual({ url, stays, opened })
   }
+  // The embedded page has gone with the one around it.
+  page.emit('did-navigate', {}, SHOP, 200)
   expect(page.openWindow({ url: 'https://help.test/' })).toEqual({ action: 'deny' })
   page.openWindow({ url: 'file:///etc/passwd' })
   expect(desktop.opened).toEqual(['https://login.test/password', 'https://help.test/'])
