@@ -11,6 +11,8 @@ const MOST_DIALOGS = 10
 const asked = new WeakMap<ShellWebContents, Set<ShellDownload>>()
 /** Pages of which she has declined a file, and that nobody has used since. */
 const declined = new WeakSet<ShellWebContents>()
+/** Windows that were opened for an address and have shown no page yet. They never will if it is a file. */
+export const emptyWindows = new WeakSet<ShellWebContents>()
 
 /** For the agent's use of a page, which the platform may not report. */
 export const allowDownloads = (page: ShellWebContents) => declined.delete(page)
@@ -56,6 +58,7 @@ export function guardDownloads(
     item.on('updated', (_event, state) => state === 'interrupted' && setImmediate(() => item.cancel()))
     item.once('done', (_event, state) => {
       files.delete(item)
+      if (state === 'completed' && emptyWindows.has(page) && !page.isDestroyed() && !page.isLoading()) page.close()
       if (state === 'cancelled' && !item.getSavePath()) declined.add(page)
       if (state !== 'completed' && item.getSavePath() && !window.isDestroyed()) reportFailure(item.getSavePath())
     })

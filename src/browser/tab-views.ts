@@ -1,10 +1,12 @@
-import { guardDownloads } from '../base/guard-downloads.js'
+import { emptyWindows, guardDownloads } from '../base/guard-downloads.js'
 import { SAFE_DIALOGS } from '../base/safe-dialogs.js'
 import { messageOf } from '../shared/message-of.js'
 import { isWebAddress } from '../shared/web-rules.js'
 import type { Rectangle, Shell, ShellSession, ShellView, ShellWebContents, ShellWindow } from '../shell/shell.js'
+import { ABORTED, adviceFor } from '../tools/page-load.js'
 import { type CookieKeeper, keepSessionCookies } from './browser-session-cookies.js'
 import { guardLeaving, type LeavingGuard } from './leaving.js'
+import { messageFor } from './runtime/driver/refusals.js'
 import type { CreateBrowserDriver, TabDriver } from './runtime/tab-driver.js'
 
 export const BLANK = 'about:blank'
@@ -87,14 +89,15 @@ export function createTabViews(
     // The view replaces the preferences of the page that it adopts.
     const adopted = { webContents, webPreferences: TAB_PREFERENCES }
     const created = { webPreferences: { ...TAB_PREFERENCES, session: opener.webContents.session } }
-    const popup = add(new shell.WebContentsView(webContents ? adopted : created))
+    const popup = add(new shell.WebContentsView(webContents ? adopted : created), opener)
     listeners.onPopup(popup, opener)
+    if (url !== BLANK) emptyWindows.add(popup.webContents)
     // A failed load is visible in the tab.
     if (!webContents) popup.webContents.loadURL(url).catch(() => {})
     return popup.webContents
   }
 
-  function add(view: ShellView): TabDriver {
+  function add(view: ShellView, opener?: TabDriver): TabDriver {
     const page = view.webContents
     view.setVisible(false)
     view.setBounds(bounds)
@@ -108,8 +111,14 @@ export function createTabViews(
     // A pop-up counts as blank until its first page has arrived.
     page.on('did-navigate', listeners.onChange)
     page.on('did-navigate', () => listeners.onNavigation(tab))
+    page.on('did-navigate', () => emptyWindows.delete(page))
     page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
       if (isMainFrame && !isSameDocument) listeners.onNavigation(tab)
+    })
+    page.on('did-fail-load', (_event, code, failure, _url, isMainFrame) => {
+      if (!isMainFrame || code === ABORTED || !view.getVisible()) return
+      // After a person's click, the platform leaves a white page without a word. Commands report their own failures.
+      if (tab.isInUse() || opener?.isInUse()) listeners.notice(adviceFor(failure) ?? messageFor('navigation_failed'))
     })
     page.on('will-navigate', (details) => isWebAddress(details.url) || details.preventDefault())
     const mayOpenPopup = (url: string) => (url === BLANK || isWebAddress(url)) && listeners.mayOpenPopup(tab)

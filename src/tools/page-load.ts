@@ -5,13 +5,10 @@ const QUIET_MS = 50
 /** The most such waits for a page that keeps loading: an embedded frame may do so forever. */
 const MOST_WAITS = 10
 /** The load was replaced by another one, refused by the page, or became a download. */
-const ABORTED = -3
-/**
- * The platform neither keeps a page that answers a form nor sends the form again, which could order something twice. It
- * drops the reload of such a page without any event.
- */
-const DROPPED_MS = 3_000
+export const ABORTED = -3
+/** The platform doesn't keep a page that answers a form. It drops the reload of one without any event. */
 const FORM_GONE = 'ERR_CACHE_MISS'
+const DROPPED_MS = 3_000
 
 export const adviceFor = (failure: string) =>
   failure === FORM_GONE ? '양식을 보낸 결과 화면이라 다시 조회해야 볼 수 있어요.' : undefined

@@ -1,5 +1,5 @@
 import { EventEmitter, once } from 'node:events'
-import { copyFile, rename, rm, writeFile } from 'node:fs/promises'
+import { copyFile, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { messageOf } from '../../../shared/message-of.js'
@@ -59,17 +59,14 @@ export function createDownloads(
     })
     savePath = canceled ? '' : filePath
     if (canceled) await cancel()
-    const isWhole = !canceled && (await arrived)
-    const isSaved = isWhole && (await move(join(folder, guid), filePath))
+    const isSaved = !canceled && (await arrived) && (await move(join(folder, guid), filePath))
     finished.delete(guid)
-    if (!canceled && !isWhole) {
-      // As in Electron, half a file stays until its download is cancelled, which is possible only after this event.
-      await writeFile(filePath, '')
+    if (!canceled && !isSaved) {
+      // As in Electron, one that breaks off isn't done until it is cancelled, which is possible only after this event.
       events.emit('updated', shellEvent(), 'interrupted')
       await once(events, 'cancel')
-      await rm(filePath, { force: true })
     }
-    events.emit('done', shellEvent(), !isWhole ? 'cancelled' : isSaved ? 'completed' : 'interrupted')
+    events.emit('done', shellEvent(), isSaved ? 'completed' : 'cancelled')
     await rm(join(folder, guid), { force: true })
   }
   on<Begun>('Browser.downloadWillBegin', (begun) => {
