@@ -211,6 +211,29 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect((await fetch(`http://127.0.0.1:${spawnargs.at(-1)}/provider`)).status).toBe(401)
   })
 
+  itIf(column.vendor === 'opencode')('tells nothing to a free model that nobody has chosen', async () => {
+    const free = { model: 'opencode/big-pickle' }
+    const cases: [settings: object, options: Partial<AgentSessionOptions>, answeredBy: RegExp][] = [
+      [{}, {}, /^(sample,?)+$/],
+      [{}, { options: free }, /^(big-pickle,?)+$/],
+      // The app chooses the model of a review.
+      [{}, { options: free, reviewReadOnly: true }, /^(sample,?)+$/],
+      [free, { reviewReadOnly: true }, /^(big-pickle,?)+$/],
+      [{ disabled_providers: ['opencode-go'] }, {}, /^OpenCode에서 쓸 모델이 없어요/],
+    ]
+    for (const [settings, options, answeredBy] of cases) {
+      const env = { ...column.options(rig.homes).env, OPENCODE_CONFIG_CONTENT: JSON.stringify(settings) }
+      const asked = rig.model.requests.length
+      async function answer() {
+        const { session } = await rig.open({ env, mcpServers: [], ...options })
+        await session.prompt('안녕')
+        session.dispose()
+        return rig.model.requests.slice(asked).map(({ model }) => model)
+      }
+      expect(String(await answer().catch(messageOf)), JSON.stringify([settings, options])).toMatch(answeredBy)
+    }
+  })
+
   itIf(column.vendor === 'codex')('shows what a script calls while the model waits for it', async () => {
     const { text, updates } = await ask('오래 걸리는 스크립트')
     expect(updates).toContainEqual(expect.objectContaining({ sessionUpdate: 'tool_call', kind: 'execute' }))

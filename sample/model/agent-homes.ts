@@ -152,9 +152,9 @@ export function prepareAgentHomes(home: string, modelUrl: string) {
     JSON.stringify({
       autoupdate: false,
       share: 'disabled',
-      model: 'opencode-go/sample',
-      small_model: 'opencode-go/sample',
       provider: {
+        // Without a model in the settings, OpenCode begins with a free one of its maker.
+        opencode: { options: { baseURL: `${modelUrl}/v1` } },
         // The app shows the models of the plan that OpenCode's own accounts have.
         'opencode-go': {
           npm: '@ai-sdk/openai-compatible',

@@ -9,6 +9,7 @@ import { AgentSessionBase, attachExitHandler, errorWithCode, NO_RUNNING_TURN } f
 import type { AgentSessionOptions, FigmaLogin, FigmaStatus, SessionInit } from '../../sessions/agent-session-options.js'
 import { buildAgentEnv } from '../../sessions/child-environment.js'
 import { resolveVendorBinary } from '../../sessions/executables/vendor-binary.js'
+import { failureWith } from '../../sessions/failure-words.js'
 import { autoApprovePermission } from '../../sessions/permissions.js'
 import { chooseSessionStart, RESUME_FAILED } from '../../sessions/resume-context.js'
 import { applyPreferredOptions, pickModelOption } from '../../sessions/session-options.js'
@@ -27,6 +28,7 @@ import { createFigmaConnector } from '../opencode/figma-connector.js'
 import { createLocalService, type LocalService } from '../opencode/local-service.js'
 import { watchSettingsError } from '../opencode/opencode-failures.js'
 import { type AcpLaunch, opencodeLaunch } from '../opencode/opencode-launch.js'
+import { MAY_LEARN, pickAvailableModel } from '../opencode/opencode-plans.js'
 import { removeOrphanedLocks } from '../opencode/orphaned-locks.js'
 import { delayOf, longLimitError, type RetryStatus } from '../opencode/retry-status.js'
 import { askingRules, reviewRules, setSessionRules } from '../opencode/session-rules.js'
@@ -40,6 +42,7 @@ export const STEER_METHOD = '_session/steering'
 
 /** How long to wait for an agent to confirm a stop. After that, the turn ends all the same. */
 const STOP_MS = 10_000
+const NO_MODEL = 'OpenCode에서 쓸 모델이 없어요. 설정에서 계정이나 모델을 고르거나 opencode.json에 적어 주세요.'
 
 export interface AcpSessionOptions extends AgentSessionOptions {
   limits?: { stopMs?: number }
@@ -157,11 +160,24 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     await this.#setRules(options?.find(({ category }) => category === 'mode')?.currentValue)
     this.configOptions = this.shownOptions(options ?? [])
     await this.applyPreferences()
+    if (vendor === 'opencode') await this.#leaveFreeModel(this.opts)
     return init
   }
 
   protected async applyPreferences() {
     this.optionErrors = await applyPreferredOptions(this, this.opts.options)
+  }
+
+  /** OpenCode begins with a free model, whatever its user is logged in to. A review's model is the app's choice. */
+  async #leaveFreeModel({ options, reviewReadOnly }: Options) {
+    const model = pickModelOption<ConfigOption>(this.configOptions)
+    if (!model || !MAY_LEARN.test(model.currentValue ?? '')) return
+    if (model.currentValue === options?.model && !reviewReadOnly) return
+    const own = await this.#service!.request<{ model?: string }>('/config', NO_MODEL, AbortSignal.timeout(STOP_MS))
+    const values = model.options.map(({ value }) => value)
+    const next = pickAvailableModel(null, own.model, values)
+    if (!next) throw failureWith('settings', NO_MODEL)
+    await this.setConfigOption(model.id, next)
   }
 
   /** Loads the saved session, or opens a new one. Resolves with the agent's options. */

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import {
+  choosePlan,
   classifyOpencodeError,
   dropOffPlanPreference,
   filterCatalogOptions,
@@ -48,8 +49,17 @@ it.each([
 it.each([
   ['a', 'b', ['a', 'b'], null],
   ['x', 'b', ['a', 'b'], 'b'],
-  ['x', 'gone', ['a', 'b'], 'a'],
+  ['x', 'gone', ['opencode-go/a', 'opencode-go/b'], 'opencode-go/a'],
   ['x', 'a', [], null],
+  // Nobody has chosen what costs a lot, or what learns from its users.
+  [
+    'x',
+    null,
+    ['opencode/a-opus', 'opencode/b-flash', 'opencode-go/c-flash-free', 'opencode-go/d-flash'],
+    'opencode-go/d-flash',
+  ],
+  ['x', null, ['anthropic/a', 'opencode/big-pickle', 'opencode-go/b-contributor', 'opencode-go/c-free'], null],
+  ['x', 'opencode/big-pickle', ['opencode/a', 'opencode/big-pickle'], 'opencode/big-pickle'],
 ])('moves a session to a model that it may use: %s, %s, %j', (current, saved, values, model) => {
   expect(pickAvailableModel(current, saved, values)).toBe(model)
 })
@@ -76,6 +86,12 @@ it.each([
     { status, message: expect.stringContaining(withAccount) },
     { status, message: expect.stringContaining(without) },
   ])
+})
+
+it('finds the plan of a terminal login', () => {
+  const logins = [['OpenCode'], ['Anthropic', 'OpenCode Zen'], ['OpenCode', 'OpenCode Go'], ['Anthropic'], []]
+  const lists = logins.map((names) => names.map((provider) => ({ provider })))
+  expect(lists.map((list) => choosePlan(undefined, list))).toEqual(['zen', 'zen', 'go', 'go', 'go'])
 })
 
 it('tells where the plan comes from', () => {

@@ -50,14 +50,15 @@ export function dropOffPlanPreference(
   return !model || beginsWith(model, [prefix, OPENROUTER_PREFIX]) ? preferences : others
 }
 
-/** Returns the model that a session must change to; null if it can keep its own. */
-export function pickAvailableModel(
-  currentValue: string | null | undefined,
-  savedModel: string | null | undefined,
-  values: readonly string[] | null | undefined,
-): string | null {
-  if (!Array.isArray(values) || values.includes(currentValue)) return null
-  return (values as string[]).find((value) => value === savedModel) ?? values[0] ?? null
+/** OpenCode's own free models may learn from what they are told, and so may its cheap ones for "contributors". */
+export const MAY_LEARN = /^opencode(-go)?\/(big-pickle|.*-(free|contributor))$/
+
+/** Returns the model that a session must change to; null if it can keep its own, or there is no other. */
+export function pickAvailableModel(current: unknown, saved: unknown, values: readonly string[]): string | null {
+  if (values.some((value) => value === current)) return null
+  // Sorted, Go's flat plan precedes Zen, which bills each use. The cheap models of both are named "flash".
+  const paid = values.filter((value) => /^opencode(-go)?\//.test(value) && !MAY_LEARN.test(value)).sort()
+  return values.find((value) => value === saved) ?? paid.find((value) => value.includes('flash')) ?? paid[0] ?? null
 }
 
 /** Returns a warning about a key that doesn't have the current format. It is saved all the same. */
@@ -107,11 +108,11 @@ export function classifyOpencodeError(
   return { status, message: hasAccount ? withAccount : withoutAccount }
 }
 
-/** Returns the plan in use: that of the variable `OPENCODE_PLAN`, else the only one in the terminal's login. */
+/** Returns the plan in use: that of `OPENCODE_PLAN`, else the only one in the terminal's login. "OpenCode" is Zen. */
 export function choosePlan(value: unknown, providers: readonly { provider: string }[] | null): OpencodePlan {
   if (isPlan(value)) return value
   const names = (providers ?? []).map(({ provider }) => provider).join(' ')
-  return /opencode\s*zen/i.test(names) && !/opencode\s*go/i.test(names) ? 'zen' : DEFAULT_PLAN
+  return /opencode/i.test(names) && !/opencode\s*go/i.test(names) ? 'zen' : DEFAULT_PLAN
 }
 
 /** Returns where the plan in use comes from. `value` is the variable `OPENCODE_PLAN`. */

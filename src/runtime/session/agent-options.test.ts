@@ -40,6 +40,18 @@ const claude = [
   option('mode', ['ask'], { category: 'mode' }),
 ]
 
+test.each([
+  ['opencode-go/glm', 'opencode-go/glm'],
+  // Nobody may have chosen it.
+  ['opencode-go/beam-free', undefined],
+])('a conversation keeps its model, unless that is a free one: %s', (model, kept) => {
+  const state = createAppState(stateWith({ vendor: 'opencode' }), () => {})
+  const onboarding = { prefs: () => ({}), setOption() {} }
+  expect(createAgentOptions({ state }, onboarding, { vendor: 'opencode', model }).vendorPrefs('opencode').model).toBe(
+    kept,
+  )
+})
+
 test('a choice reaches the running session first, and is kept only when that takes it', async () => {
   const { choices, session, state, stored, script } = await open('claude', claude)
   expect(await choices.setOption('claude', 'model', 'opus')).toEqual({ ok: true })

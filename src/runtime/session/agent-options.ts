@@ -2,6 +2,7 @@ import { withTimeout } from '../../base/with-timeout.js'
 import {
   dropOffPlanPreference,
   filterCatalogOptions,
+  MAY_LEARN,
   pickAvailableModel,
   planPrefix,
 } from '../../drivers/opencode/opencode-plans.js'
@@ -38,8 +39,8 @@ export function createAgentOptions(
   const optionPreferences = Object.fromEntries(
     VENDOR_IDS.map((vendor) => [vendor, onboarding.prefs(vendor)]),
   ) as Record<VendorId, OptionPreferences>
-  // A conversation keeps its model.
-  if (record?.vendor && record.model)
+  // A conversation keeps its model, but no free one: earlier versions began with those unasked.
+  if (record?.vendor && record.model && !MAY_LEARN.test(record.model))
     optionPreferences[record.vendor] = { ...optionPreferences[record.vendor], model: record.model }
   /** No entry: the vendor's options have not been read yet. An empty list: it offers none. */
   const optionCatalog: Partial<Record<VendorId, SessionOption[]>> = {}
