@@ -3,8 +3,7 @@ import { existsSync, lstatSync, mkdirSync, realpathSync, statSync, symlinkSync }
 import { join, resolve } from 'node:path'
 import { renameFile } from '../../base/rename-file.js'
 import { waitForChildExit } from '../../base/wait-for-child-exit.js'
-import { withTimeout } from '../../base/with-timeout.js'
-import { spawnCodexRpc } from '../../drivers/codex/codex-rpc.js'
+import { LONGEST_START_MS, spawnCodexRpc } from '../../drivers/codex/codex-rpc.js'
 import type { Environment } from '../../sessions/child-environment.js'
 import { FIGMA_MCP_URL, FIGMA_SERVER_NAME, isFigmaMcpUrl } from '../../sessions/figma-mcp.js'
 import { fieldsOf, isRecord } from '../../shared/read-value.js'
@@ -12,29 +11,25 @@ import { SCREEN_SERVER, SHOP_SERVER } from '../../shared/transcript/tool-titles.
 
 /** The `code` of an error that is caused by the executable, not by the settings file. */
 export const CODEX_START_FAILED = 'codex_start_failed'
-const REQUEST_TIMEOUT_MS = 15_000
-const TIMED_OUT = 'MCP 설정 확인 시간이 초과됐어요.'
 /** Every session adds these by itself. */
 const APP_SERVERS = [SHOP_SERVER, SCREEN_SERVER]
 const LOCK_FOLDER = 'mcp-oauth-locks'
 
 /** Sends one request to a short-lived Codex app server whose home is in `env`. */
 export async function configRequest(command: string, env: Environment, method: string, params: object) {
-  const rpc = spawnCodexRpc({ command, env, cwd: env.CODEX_HOME })
-  async function exchange() {
+  const rpc = spawnCodexRpc({ command, env, cwd: env.CODEX_HOME, requestTimeoutMs: LONGEST_START_MS })
+  try {
     await rpc.request('initialize', { clientInfo: { name: 'wrenfield-settings', version: '1.0.0' } })
     rpc.notify('initialized')
-    return rpc.request<unknown>(method, params)
-  }
-  try {
-    return await withTimeout(exchange(), REQUEST_TIMEOUT_MS, TIMED_OUT)
+    return await rpc.request<unknown>(method, params)
   } catch (cause) {
     // Only the server's own error answers have this field.
     if ('data' in fieldsOf(cause)) {
       throw new Error('MCP 설정을 처리하지 못했어요. Codex 설정 파일을 확인해 주세요.', { cause })
     }
     const { pid, exitCode, signalCode } = rpc.child
-    const ended = exitCode === null && signalCode === null ? TIMED_OUT : 'Codex 설정 도구가 종료됐어요.'
+    const hasEnded = (exitCode ?? signalCode) !== null
+    const ended = hasEnded ? 'Codex 설정 도구가 종료됐어요.' : 'MCP 설정 확인 시간이 초과됐어요.'
     throw Object.assign(new Error(pid ? ended : 'Codex 설정 도구를 실행하지 못했어요.'), { code: CODEX_START_FAILED })
   } finally {
     rpc.close()

@@ -87,6 +87,25 @@ test('a broken program is told apart from a refused request', REAL_PROGRAM, asyn
   expect(refused).not.toHaveProperty('code')
 })
 
+test('Codex may read its records for minutes before it answers', REAL_PROGRAM, async () => {
+  const slow = join(root, 'slow')
+  const started = join(root, 'started')
+  const ready = join(root, 'ready')
+  const waits = `echo >> '${started}'; while [ ! -e '${ready}' ]; do sleep 0.1; done`
+  writeFileSync(slow, `#!/bin/sh\n[ "$1" != app-server ] || { ${waits}; }\nexec '${command}' "$@"`, { mode: 0o700 })
+  const reader = createCodexUsageReader('1.0.0', { environment: { ...ownEnv(), CODEX_PATH: slow } })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const answers = Promise.all([
+    configRequest(slow, ownEnv(), 'config/read', {}),
+    reader.readCodexUsage({ codexHome: personalHome }),
+  ])
+  await vi.waitFor(() => expect(readFileSync(started, 'utf8')).toBe('\n\n'), 60_000)
+  await vi.advanceTimersByTimeAsync(240_000)
+  writeFileSync(ready, '')
+  expect(await answers).toMatchObject([{ config: {} }, { status: 'login-required' }])
+})
+
 test('settings are synced again only after a failure or a change', async () => {
   const syncProfile = vi.fn(async () => {}).mockRejectedValueOnce(new Error('failed'))
   const codex = createCodexProfiles(makeAgentAccounts(root), { environment: {}, homeDir: root, syncProfile })

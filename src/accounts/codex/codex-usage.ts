@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { setImmediate as yieldToLoop } from 'node:timers/promises'
 import { waitForChildExit } from '../../base/wait-for-child-exit.js'
-import { type CodexRpcChannel, openConnection, spawnCodexRpc } from '../../drivers/codex/codex-rpc.js'
+import { type CodexRpcChannel, LONGEST_START_MS, openConnection, spawnCodexRpc } from '../../drivers/codex/codex-rpc.js'
 import { buildAgentEnv } from '../../sessions/child-environment.js'
 import { findVendorBinary } from '../../sessions/executables/vendor-binary.js'
 import type { UsageRecord, UsageWindow } from '../../shared/accounts.js'
@@ -59,7 +59,7 @@ export function createCodexUsageReader(
     lastStart = lastStart.then(() => yieldToLoop())
     await lastStart
     const args = [...binary.args, 'app-server']
-    const rpc = spawnRpc({ command: binary.command, args, env, cwd: home, requestTimeoutMs: REQUEST_TIMEOUT_MS })
+    const rpc = spawnRpc({ command: binary.command, args, env, cwd: home, requestTimeoutMs: LONGEST_START_MS })
     try {
       await openConnection(rpc, appVersion)
       return await askForUsage(rpc)

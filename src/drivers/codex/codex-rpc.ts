@@ -6,6 +6,9 @@ import { messageOf } from '../../shared/message-of.js'
 import { isRecord, parseJson } from '../../shared/read-value.js'
 import { createLineSplitter } from '../line-splitter.js'
 
+/** After an update Codex may first read all its records. If it is ended meanwhile, it refuses to start for 15 minutes. */
+export const LONGEST_START_MS = 300_000
+
 export type RpcFields = Record<string, unknown>
 
 export interface CodexRpcOptions {
