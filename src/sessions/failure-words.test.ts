@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { describeDelay, describeFailure, describeReset, failureOf } from './failure-words.js'
+import { describeDelay, describeFailure, describeReset, failureOf, reasonOfText } from './failure-words.js'
 
 it.each([
   [
@@ -32,6 +32,19 @@ it.each([
   [new Error('Claude 턴이 실패했어요: error_max_turns'), 'Claude 턴이 실패했어요: error_max_turns'],
 ])('tells the user why %s', (error, text) => {
   expect(describeFailure(error, 'Codex')).toBe(text)
+})
+
+it.each([
+  ['Exceeded limit on max bytes to request body : 6291456', 'context'],
+  ['At most 50 images may be in the request.', 'context'],
+  ['Request content length 9000000 exceeds the limit', 'context'],
+  ['Too much media: 0 document pages + 101 images > 100', 'context'],
+  ['Bad request: the image data in the request is not a valid image.', 'rejected'],
+  ["Invalid 'tools[3].function.name': string too long. Expected a maximum length of 64.", 'rejected'],
+  ['max_tokens is too large: 64000. This model supports at most 32000 completion tokens.', 'rejected'],
+  ["This model's maximum context length is 8192 tokens. 'max_tokens' is too large: 4096.", 'context'],
+])('knows a full conversation from a request that is never accepted: %s', (message, reason) => {
+  expect(reasonOfText(message)).toBe(reason)
 })
 
 it('tells what an agent waits for, and when its limit resets', () => {

@@ -53,8 +53,10 @@ const SIGNS: readonly [RegExp, FailureReason][] = [
   [/authenticat|unauthori[sz]ed|oauth|\blog(ged)? ?in\b|api key/i, 'login'],
   [status('429'), 'limit'],
   [/rate.?limit|quota|too many requests/i, 'limit'],
-  [/context.?(window|length|limit)|(is|string) too long|too large|too many (tokens|.{0,10}images)/i, 'context'],
-  [/(image|input).{0,30} exceed|image.{0,30} in one request/i, 'context'],
+  // The request's tools or settings, whatever the conversation's length.
+  [/tools\[|max_tokens is/i, 'rejected'],
+  [/context.?(window|length|limit)|(is|string) too long|too large|too many tokens|bytes to request/i, 'context'],
+  [/(image|input|content length).{0,30} exceed|too m.{0,15}(images|media)|\d image.{0,30} in \w+ request/i, 'context'],
   [/model.{0,60}(not found|not exist|not supported|disabled)|(unknown|invalid) model/i, 'model'],
   [status('5\\d\\d'), 'busy'],
   [/overloaded|unavailable|server.?error|error (occurred )?while processing|at capacity/i, 'busy'],
