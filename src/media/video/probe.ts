@@ -1,9 +1,10 @@
 import type { ReadyEngine } from './engine.js'
 import { run } from './run.js'
 
+type Turn = { rotation?: number }
 export interface Probe {
   format?: { duration?: string; size?: string }
-  streams?: { codec_type?: string; width?: number; height?: number; r_frame_rate?: string }[]
+  streams?: { codec_type?: string; width?: number; height?: number; r_frame_rate?: string; side_data_list?: Turn[] }[]
 }
 
 export async function probe({ ffprobe }: ReadyEngine, file: string): Promise<Probe> {
@@ -19,6 +20,8 @@ export function describeProbe(rel: string, { format, streams = [] }: Probe) {
   const [frames = 0, per = 1] = (video?.r_frame_rate ?? '0/1').split('/').map(Number)
   const fps = per ? Math.round((frames / per) * 100) / 100 : 0
   const length = Number.isFinite(seconds) ? `${seconds.toFixed(1)}초 ` : ''
-  const size = video ? `${video.width}×${video.height} ${fps}fps` : '그림'
+  const isTurned = video?.side_data_list?.some(({ rotation = 0 }) => rotation % 180)
+  const sides = isTurned ? [video?.height, video?.width] : [video?.width, video?.height]
+  const size = video ? `${sides.join('×')} ${fps}fps` : '그림'
   return `${rel} — ${length}${size} ${hasSound ? '소리 있음' : '소리 없음'}`
 }

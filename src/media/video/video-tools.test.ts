@@ -10,6 +10,7 @@ import type { ToolResult } from '../../shared/tools.js'
 import { inspectionTimes } from './inspect.js'
 import { createJobRunner } from './job-runner.js'
 import { openVideo } from './open-video.js'
+import { describeProbe } from './probe.js'
 import { profileText } from './projects.js'
 import { createVideoToolServer } from './tool-server.js'
 import { buildVideoTools, ENGINE_MISSING } from './video-tools.js'
@@ -66,6 +67,15 @@ test.each([
   [Number.NaN, [-1, 'x', 3], undefined, [3]],
 ])('looks at %s seconds with the times %j and the step %s', (seconds, times, every, expected) => {
   expect(inspectionTimes(seconds, times, every)).toEqual(expected)
+})
+
+test.each([
+  [undefined, '1920×1080'],
+  [[{}, { rotation: -90 }], '1080×1920'],
+  [[{ rotation: 180 }], '1920×1080'],
+])('describes a video as it is shown: %j', (sideData, size) => {
+  const stream = { codec_type: 'video', width: 1920, height: 1080, r_frame_rate: '30/1', side_data_list: sideData }
+  expect(describeProbe('a.mov', { streams: [stream] })).toBe(`a.mov — ${size} 30fps 소리 없음`)
 })
 
 describe.skipIf(process.platform !== 'linux')('with the installed melt and ffmpeg', { timeout: 180_000 }, () => {
