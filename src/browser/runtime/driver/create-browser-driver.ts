@@ -23,6 +23,8 @@ export const createBrowserDriver: CreateBrowserDriver = (
   const page = createPageSession(webContents, { onChange, onPersonWrite, mayOpenPopup })
   const observe = createObserver()
   let isFilling = false
+  /** The element that the last action has clicked. */
+  let clicked: ReturnType<typeof page.refs.identityOf>
   const untilSaved = () => leaveField(page).then(() => page.saved)
 
   async function run<Result>(
@@ -65,7 +67,12 @@ export const createBrowserDriver: CreateBrowserDriver = (
       // Code often reads what the last action has brought, and Enter chooses from it. After a choice, many forms draw their
       // other fields anew, and a button for the whole list would act on the old one.
       const isFirstField = isFilling && !wasFilling
-      const mayWait = !page.requests.isRestless && (isFirstField || args.action.startsWith('click'))
+      const before = clicked
+      clicked = args.action === 'click' ? page.refs.identityOf(args.ref) : undefined
+      // From row to row it clicks in the list that it has seen. After a wait, other orders may stand there.
+      const isNextRow = clicked && clicked.role === before?.role && clicked.name === before.name
+      const isFirstClick = args.action.startsWith('click') && !isNextRow
+      const mayWait = !page.requests.isRestless && (isFirstField || isFirstClick)
       if (mayWait || ['evaluate', 'press'].includes(args.action)) await run(context, untilLoaded)
       return run(context, (command) => act({ command, observe }, args), !crossesDocuments(args))
     },
