@@ -62,16 +62,16 @@ const PAGES: Record<string, string> = {
   '/edit': `<style>.front { position: fixed; top: 0 } #veil { inset: 0 }</style>
     <div class="front">알림 <b id="count">3</b></div><input aria-label="가격" value="12000"><button onclick="save()">저장</button>
     <div class="front" id="veil" hidden>불러오는 중</div><div class="front" id="menu" hidden><a href="#1">복사</a><a href="#2">숨기기</a><a href="#3">지우기</a></div>
-    <div class="front" id="hint" role="tooltip" hidden>모두 저장해요</div><p class="front" id="progress"></p><script>
+    <div class="front" id="hint" role="tooltip" hidden>모두 저장해요</div><div class="front" id="states" hidden>${many(6, (at) => `<p>상태 ${at}번`)}</div><p class="front" id="progress"></p><script>
     setInterval(() => { count.textContent++ }, 300)
     function save() {
-      for (const box of [veil, menu, hint]) box.hidden = false
+      for (const box of [veil, menu, hint, states]) box.hidden = false
       let sent = 0
       const sending = setInterval(() => { progress.textContent = '사진 ' + ++sent + '/4' }, 400)
       setTimeout(() => {
         clearInterval(sending)
         progress.textContent = ''
-        for (const box of [veil, menu, hint]) box.hidden = true
+        for (const box of [veil, menu, hint, states]) box.hidden = true
         document.body.insertAdjacentHTML('beforeend', '<div class="front" id="toast"><i></i>저장하지 못했어요</div>')
       }, 1900)
       setTimeout(() => { toast.remove() }, 4000)

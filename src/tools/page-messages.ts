@@ -20,8 +20,10 @@ export const TAKE_MESSAGES = `(() => {
   function isNotice(box) {
     if (getComputedStyle(box).position !== 'fixed' || !box.checkVisibility() || box.clientHeight >= innerHeight) return false
     if (box.matches(':is(${NO_NOTICE}), :has(${NO_NOTICE})')) return false
-    const { length } = box.innerText.trim()
-    return length > 0 && length <= ${MOST_LETTERS} && box.querySelectorAll('a, button').length < 3
+    const text = box.innerText.trim()
+    // Many lines are a list to choose from, such as the days of a month, and would displace the messages.
+    if (!text || text.length > ${MOST_LETTERS} || text.split(/\\n+/).length >= ${MOST_MESSAGES}) return false
+    return box.querySelectorAll('a, button').length < 3
   }
   function scan() {
     clearTimeout(timer)
