@@ -56,6 +56,7 @@ const PAGES = {
   '/photos':
     '<i style="position: fixed; right: 90px; bottom: 60px; width: 20px; height: 20px; background: red" onclick="document.title = 1">',
   '/polls': `<button>추가</button><input aria-label="이름"><script>setInterval(() => fetch('?ms=1500'), 500)</script>`,
+  '/sending': `<button onclick="fetch('?ms=20000'); setInterval(() => fetch('?ms=1500'), 500)">보내기</button><button>취소</button>`,
   '/picker': `<p>사진을 올려 주세요</p><div onclick="file.click()"><img src="data:,"></div><input type="file" id="file" hidden>
     <p style="cursor: pointer" onclick="if (window.showOpenFilePicker) return showOpenFilePicker(); own = document.createElement('input'); own.type = 'file'; own.click()">명세서 올리기</p>
     <div style="position: relative"><p>여기에 놓으세요</p><i style="position: absolute; inset: 0"></i></div>
@@ -309,6 +310,16 @@ test('on pages that never rest, one field waits for that, and one step to anothe
     // A wait in vain alone takes longer, and the rest of a row a second or two.
     expect(times.filter((time) => time > 4_000).length).toBeLessThanOrEqual(waits)
   }
+})
+
+test('what is being sent can be cancelled at once after a look', async () => {
+  const { open, act, click, ref } = await openTab()
+  await open('/sending')
+  await click('보내기')
+  const cancel = await ref('취소')
+  const begun = performance.now()
+  await act({ action: 'click', ref: cancel })
+  expect(performance.now() - begun).toBeLessThan(3_000)
 })
 
 test('a click that opens a dialog returns with it, and the next call answers it', async () => {

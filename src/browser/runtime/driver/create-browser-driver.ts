@@ -23,8 +23,8 @@ export const createBrowserDriver: CreateBrowserDriver = (
   const page = createPageSession(webContents, { onChange, onPersonWrite, mayOpenPopup })
   const observe = createObserver()
   let isFilling = false
-  /** The element that the last action has clicked. */
-  let clicked: ReturnType<typeof page.refs.identityOf>
+  /** What the agent has done last; undefined after a look. */
+  let lastStep: unknown
   const untilSaved = () => leaveField(page).then(() => page.saved)
 
   async function run<Result>(
@@ -56,6 +56,7 @@ export const createBrowserDriver: CreateBrowserDriver = (
           if (!hasCode(error, 'stale_ref')) throw error
           return look()
         })
+        lastStep = undefined
         const messages = await command.readAll<unknown[]>(TAKE_MESSAGES)
         const text = snapshot.text + messageNote(messages.flat()) + (isLoading ? STILL_LOADING : '')
         // The server may take its time with a download: the next look at the page reports it.
@@ -67,18 +68,20 @@ export const createBrowserDriver: CreateBrowserDriver = (
       // Code often reads what the last action has brought, and Enter chooses from it. After a choice, many forms draw their
       // other fields anew, and a button for the whole list would act on the old one.
       const isFirstField = isFilling && !wasFilling
-      const before = clicked
-      clicked = args.action === 'click' ? page.refs.identityOf(args.ref) : undefined
-      // From row to row it clicks in the list that it has seen. After a wait, other orders may stand there.
-      const isNextRow = clicked && clicked.role === before?.role && clicked.name === before.name
-      const isFirstClick = args.action.startsWith('click') && !isNextRow
-      const mayWait = !page.requests.isRestless && (isFirstField || isFirstClick)
+      const before = lastStep
+      const element = args.action === 'click' ? page.refs.identityOf(args.ref) : undefined
+      lastStep = element ? `${element.role} ${element.name}` : args
+      // A look has waited already. And from row to row, the agent clicks in the list that it has seen: after a wait, other
+      // orders may stand there.
+      const isOtherClick = args.action.startsWith('click') && before !== undefined && before !== lastStep
+      const mayWait = !page.requests.isRestless && (isFirstField || isOtherClick)
       if (mayWait || ['evaluate', 'press'].includes(args.action)) await run(context, untilLoaded)
       return run(context, (command) => act({ command, observe }, args), !crossesDocuments(args))
     },
     screenshot: (context) =>
       run(context, async (command) => {
         await untilLoaded(command)
+        lastStep = undefined
         return screenshot(command)
       }),
     ...page.person,
