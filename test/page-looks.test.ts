@@ -72,8 +72,9 @@ const PAGES: Record<string, string> = {
         clearInterval(sending)
         progress.textContent = ''
         for (const box of [veil, menu, hint, states]) box.hidden = true
-        document.body.insertAdjacentHTML('beforeend', '<div class="front" id="toast"><i></i>저장하지 못했어요</div>')
+        document.body.insertAdjacentHTML('beforeend', '<div class="front" id="toast"><i></i>1번을 저장하지 못했어요</div>')
       }, 1900)
+      setTimeout(() => { toast.textContent = '2번을 저장하지 못했어요' }, 3000)
       setTimeout(() => { toast.remove() }, 4000)
       setTimeout(() => { document.title = '끝' }, 4500)
     }</script>`,
@@ -176,6 +177,8 @@ test.each(['a tab', 'a hidden tab', 'the web app'])('what a page shows is what i
   await look()
   await click('저장')
   await passed('끝')
-  expect.soft(await look()).toMatch(/사라진 알림: ("사진 \d\/4", )?"저장하지 못했어요"\)/)
+  expect
+    .soft(await look())
+    .toMatch(/사라진 알림: ("사진 \d\/4", )?"1번을 저장하지 못했어요", "2번을 저장하지 못했어요"\)/)
   expect.soft(await look()).not.toContain('사라진')
 })
