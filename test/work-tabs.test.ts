@@ -184,6 +184,17 @@ test('a list that a form has found is not asked for again, and the person is tol
   expect([panel.state().notice, posted]).toEqual([message, ['/found']])
 })
 
+test('a step back that a busy page takes late is waited for', async () => {
+  const { panel, act, path, untilRead, onTab } = await start()
+  await act('open', '/next')
+  await untilRead('/next')
+  const code = `history.pushState(0, '', '/later'); setTimeout(() => { for (const end = Date.now() + 4000; Date.now() < end; ); }, 500)`
+  await onTab(panel.state().activeTabId, { action: 'evaluate', code })
+  await pause(600)
+  expect(await act('back')).toMatchObject({ status: 'succeeded' })
+  expect(path()).toBe('/next')
+})
+
 test('the agent is told what became of an address: another page, a dialog, a download or a page that stays', async () => {
   const { panel, open, onTab } = await start({ answersDialogs: false })
   expect((await open('/moved')).data?.url).toMatch(/\/next$/)

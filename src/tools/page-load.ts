@@ -31,7 +31,7 @@ export type LoadEnd =
 export function followLoad(
   view: ShellWebContents,
   start: () => Promise<void> | undefined,
-  { signal, untilShown = false }: { signal?: AbortSignal; untilShown?: boolean } = {},
+  { signal, untilShown = false, isStep = false }: { signal?: AbortSignal; untilShown?: boolean; isStep?: boolean } = {},
 ) {
   return new Promise<LoadEnd>((resolve) => {
     /** Events before the first navigation belong to the load that this one replaces. */
@@ -93,7 +93,8 @@ export function followLoad(
     signal?.addEventListener('abort', stop)
     if (signal?.aborted) return stop()
 
-    timer = setTimeout(() => loading || view.isLoading() || end({ failure: FORM_GONE }), DROPPED_MS)
+    // A busy page takes a step back or forward late.
+    timer = setTimeout(() => loading || isStep || view.isLoading() || end({ failure: FORM_GONE }), DROPPED_MS)
     loading = start()
     loading?.then(
       () => endWhenQuiet('arrived'),

@@ -37,12 +37,14 @@ async function prepare(command: PageCommand) {
   page.saved = undefined
 }
 
-async function load(command: PageCommand, late: AbortSignal, start: () => Promise<void> | undefined): Promise<Arrival> {
+type Start = Parameters<typeof followLoad>[1]
+
+async function load(command: PageCommand, late: AbortSignal, start: Start, isStep = false): Promise<Arrival> {
   const { page, signal, untilShown } = command
   command.check()
   const limit = AbortSignal.any([signal, late])
   const end = await page
-    .interruptible(followLoad(page.webContents, start, { signal: limit, untilShown }), signal)
+    .interruptible(followLoad(page.webContents, start, { signal: limit, untilShown, isStep }), signal)
     .catch((error: unknown) => {
       command.check()
       // The page can't finish loading until its dialog is answered.
@@ -82,11 +84,7 @@ export async function history(command: PageCommand, move: 'back' | 'forward' | '
   const late = AbortSignal.timeout(LOAD_MS)
   await prepare(command)
   command.willChange()
-  await load(command, late, () => {
-    if (move === 'back') past.goBack()
-    else if (move === 'forward') past.goForward()
-    else webContents.reload()
-    return undefined
-  })
+  const steps = { back: () => past.goBack(), forward: () => past.goForward(), reload: () => webContents.reload() }
+  await load(command, late, () => void steps[move](), move !== 'reload')
   return info()
 }
