@@ -181,7 +181,8 @@ test('a reference keeps its tab, and ends with the tab or the profile', async ()
 })
 
 test('pop-ups become tabs that stay awake with their opener, and give the screen back to it', async () => {
-  const { panel, window, world, screen, open } = start()
+  let isInChat = false
+  const { panel, window, world, screen, open } = start({ isInChat: () => isInChat })
   await open(A)
   const sleeper = await open(B)
   const opener = window.views[0]!.webContents
@@ -190,9 +191,10 @@ test('pop-ups become tabs that stay awake with their opener, and give the screen
     return answer.action === 'allow' ? (answer.createWindow({}) as FakePage) : null
   }
   expect([askWindow('javascript:1'), isPrevented(opener, 'will-navigate', { url: 'file:///' })]).toEqual([null, true])
+  opener.focus()
   const popup = askWindow('https://login.test/')
   popup?.emit('did-navigate')
-  expect(screen()).toEqual(onTab('https://login.test/'))
+  expect([screen(), popup?.isFocused()]).toEqual([onTab('https://login.test/'), true])
 
   world.time += 600_000
   await panel.host.sweep()
@@ -200,8 +202,9 @@ test('pop-ups become tabs that stay awake with their opener, and give the screen
     [false, true, false],
     2,
   ])
+  isInChat = true
   closeItself(popup)
-  expect(screen()).toEqual(onTab(A))
+  expect([screen(), opener.isFocused()]).toEqual([onTab(A), false])
   panel.selectTab(sleeper)
   await vi.waitFor(() => expect(screen()).toEqual(onTab(B)))
 

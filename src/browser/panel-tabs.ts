@@ -17,6 +17,7 @@ export interface PanelTabsOptions extends TabViewsOptions {
   /** The web app's view, which shares the area with the tabs. */
   webView: Pick<ShellArea, 'setBounds' | 'setVisible'>
   toolbar: Toolbar
+  isInChat?(): boolean
   /** The profile of tabs that are opened before the signed-in member is known. */
   initialScope?: string | null
   hostOptions?: Pick<BrowserHostOptions, 'searchOrigin' | 'now' | 'onAgentPage' | 'codeRule'>
@@ -49,7 +50,8 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     isActive: (id) => id === activeTabId,
     bringToFront,
     closeTab,
-    focusTab,
+    // The user may have gone on to the chat since the pop-up was opened.
+    focusTab: () => options.isInChat?.() || focusTab(),
     setNotice,
   })
   const views = createTabViews(options, {

@@ -80,12 +80,14 @@ export function addBrowser(
     return (await outside.allows(call, signal)) ? null : REFUSED
   }
 
-  const toolbar = createToolbarView(services, parts.ownView, () => runtime.chatPage?.isFocused() ?? false)
+  const isInChat = () => runtime.chatPage?.isFocused() ?? false
+  const toolbar = createToolbarView(services, parts.ownView, isInChat)
   const panel = createBrowserPanel({
     shell,
     window,
     webView: webApp.view,
     toolbar,
+    isInChat,
     createDriver: createBrowserDriver,
     initialScope: services.uiState.browserScope(),
     hostOptions: {
