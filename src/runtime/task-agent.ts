@@ -111,7 +111,13 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   cleanUp.push(sessions.dispose)
   /** Nobody else decides about what a member has begun. */
   const memberLeft = () => sessions.current?.userLeft()
-  const rest = createAgentRest(sessions)
+  const rest = createAgentRest(sessions, (forMs) => {
+    // Codex ends its commands and servers when it exits. Those of the others go on.
+    if (state.get().vendor === 'codex' && project.folder() && sessions.current?.prompted) return false
+    const isWorking = runtime.busy() || subagents.list().some(({ status }) => status === 'running')
+    // The last answer may still be under review, with the agent's tools.
+    return sessions.current !== null && !isWorking && Date.now() - activity.get().updatedAt >= forMs
+  })
   cleanUp.push(rest.dispose)
 
   // A change that needs another session waits until the running turn has ended.
@@ -143,13 +149,13 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   handleChatRequests(services, task, requests, {
     shop,
     sessions,
-    rest,
     options,
     askBroker,
     turnSteps,
     turnWatch,
     runPrompt,
     pagePart: () => pagePart,
+    wakeAgent: rest.used,
   })
   const facts = () => ({
     vendor: state.get().vendor,
@@ -205,7 +211,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     shopName: () => shop.current()?.name ?? undefined,
     leaveRemovedProject,
     memberLeft,
-    shown: rest.shown,
+    shown: rest.used,
     hidden: rest.hidden,
 
     /** The user disconnects the shop's tools: the agent goes on without them at once. */

@@ -8,7 +8,6 @@ import type { SteerResult } from '../../shared/sessions.js'
 import type { TaskIpcScope } from '../../tasks/request-router.js'
 import type { Services } from '../services.js'
 import type { AgentOptions } from '../session/agent-options.js'
-import type { AgentRest } from '../session/agent-rest.js'
 import type { TaskSessions } from '../session/task-sessions.js'
 import type { TaskShop } from '../shop/task-shop.js'
 import type { TaskContext } from '../task-context.js'
@@ -23,13 +22,13 @@ const UNKNOWN_METHOD = -32601
 interface ChatRequestDependencies {
   shop: Pick<TaskShop, 'prepareTurn'>
   sessions: TaskSessions
-  rest: Pick<AgentRest, 'asked'>
   options: AgentOptions
   askBroker: ReturnType<typeof createAskBroker>
   turnSteps: TurnSteps
   turnWatch: TurnWatch
   runPrompt: ReturnType<typeof createPromptRun>
   pagePart(): number
+  wakeAgent(): void
 }
 
 /** Handles the chat page's requests to the agent. Prompts and changes of settings run one after the other. */
@@ -39,7 +38,7 @@ export function handleChatRequests(
   requests: TaskIpcScope,
   parts: ChatRequestDependencies,
 ) {
-  const { shop, sessions, rest, options, askBroker, turnSteps, turnWatch, runPrompt } = parts
+  const { shop, sessions, options, askBroker, turnSteps, turnWatch, runPrompt } = parts
   let promptChain: Promise<unknown> = Promise.resolve()
   let stops = 0
   /** Resolves when the latest request has been sent to the agent, or has ended unsent. */
@@ -117,7 +116,7 @@ export function handleChatRequests(
   }
 
   requests.handle('agent.send', (_event, text, attachments, sendOptions) => {
-    rest.asked()
+    parts.wakeAgent()
     const { screen, browser, taskCardEvent: cardEvent } = fieldsOf(sendOptions)
     try {
       // Captured before the request is queued: it keeps the tab that the user saw.
