@@ -196,7 +196,7 @@ export async function startApp(
 async function removeLeftFolders({ conversations, userDataDir }: Services, tasks: TaskRegistry) {
   const stored = new Set(conversations.ids().map((id) => id.toLowerCase()))
   const isOpen = (id: string) => tasks.present().some((task) => task.id.toLowerCase() === id)
-  await removeUnusedFolders(userDataDir, (id) => stored.has(id) || isOpen(id))
+  await removeUnusedFolders(userDataDir, (id) => stored.has(id) || isOpen(id), isOpen)
 }
 
 function connectWindow(frame: WindowFrame, panels: Panels, tasks: TaskRegistry) {

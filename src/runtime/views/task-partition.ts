@@ -7,6 +7,9 @@ import type { Shell } from '../../shell/shell.js'
 /** Marks the folder of a deleted task's partition. The browser holds its files open until the app quits. */
 const DELETED = 'task-deleted'
 
+/** What the browser loads and builds again: up to 28 MB for each task. The last one is always among them. */
+const CACHES = ['Code Cache', 'GPUCache', 'DawnGraphiteCache', 'DawnWebGPUCache', 'Service Worker', 'Cache']
+
 export const taskPartition = (taskId: string) => `persist:task-${taskId}`
 
 /** Clears the login, storage and cache of a deleted task. */
@@ -20,10 +23,10 @@ export async function clearTaskPartition({ session }: Pick<Shell, 'session'>, ta
 }
 
 /**
- * Removes the folders of tasks that were deleted in an earlier run, or closed before their first message. `isTask` gets
- * an id in lower case.
+ * Removes the folders of tasks that were deleted in an earlier run, or closed before their first message, and the caches
+ * of those that are not open. `isTask` and `isOpen` get an id in lower case.
  */
-export async function removeUnusedFolders(userDataDir: string, isTask: (id: string) => boolean) {
+export async function removeUnusedFolders(userDataDir: string, isTask: (id: string) => boolean, isOpen = isTask) {
   // Electron spells the first one with a capital.
   const parents = (await readdir(userDataDir)).filter((name) => /^(?:partitions|task-runtime)$/i.test(name))
   for (const parent of parents) {
@@ -31,7 +34,9 @@ export async function removeUnusedFolders(userDataDir: string, isTask: (id: stri
       const folder = join(userDataDir, parent, name)
       const id = (parent === 'task-runtime' ? name : /^task-(.+)/i.exec(name)?.[1])?.toLowerCase()
       const isUnused = isTaskId(id) && !isTask(id)
-      if (isUnused || existsSync(join(folder, DELETED))) await rm(folder, { recursive: true, force: true })
+      const caches = isTaskId(id) && !isOpen(id) && existsSync(join(folder, 'Cache')) ? CACHES : []
+      const unused = isUnused || existsSync(join(folder, DELETED)) ? [''] : caches
+      for (const path of unused) await rm(join(folder, path), { recursive: true, force: true })
     }
   }
 }
