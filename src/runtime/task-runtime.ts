@@ -337,6 +337,7 @@ export function createTaskRuntime(
     },
     dispose() {
       if (closed) return
+      keepUnsent()
       closed = true
       cleanUp.run()
     },

@@ -1,5 +1,6 @@
 import type { Services } from '../../runtime/services.js'
 import type { TaskRuntime } from '../../runtime/task-interfaces.js'
+import { hasUnsavedWork } from '../../runtime/views/unsaved-work.js'
 import type { EventName, EventPayload } from '../../shared/bridge/tables.js'
 import type { TaskView } from '../../shared/tasks.js'
 import type { PageEvent } from '../../shell/page-bridge.js'
@@ -10,6 +11,9 @@ import type { WindowFrame } from '../window/window-frame.js'
 
 /** Changes within this time are sent as one task list. */
 const TASK_STATE_MS = 120
+/** So many tasks stay open, however long ago they were used. */
+const MOST_OPEN = 20
+const UNUSED_MS = 12 * 60 * 60_000
 
 /** A task whose worktree or record is still being made. */
 interface Creation {
@@ -24,7 +28,9 @@ export function createTaskRegistry(
   frame: WindowFrame,
 ) {
   const { titleBar, rail } = frame.pages
+  /** In the order in which they were last shown. */
   const runtimes = new Set<TaskRuntime>()
+  const leftAt = new WeakMap<TaskRuntime, number>()
   const creations = new Set<Creation>()
   /** By the id of a page's web contents. */
   const senderOwners = new Map<number, () => TaskRuntime | null>()
@@ -71,6 +77,20 @@ export function createTaskRegistry(
     frame.send('agent.onTaskState', taskState())
   }
 
+  /** In an app that is never quit, the pages of all tasks would fill the computer's memory. */
+  async function closeUnused() {
+    for (const runtime of present().slice(0, -MOST_OPEN)) {
+      const isLeft = Date.now() - leftAt.get(runtime)! > UNUSED_MS
+      // Commands and servers may be running there.
+      const isInProject = services.projects.get(runtime.projectId ?? '')?.path
+      if (!isLeft || isInProject || runtime.closed || runtime.busy() || runtime.state().unseen) continue
+      const answers = await Promise.all([runtime.chatPage!, ...runtime.pagesInUse()].map(hasUnsavedWork))
+      if (answers.some((answer) => answer !== false) || runtime === activeRuntime) continue
+      runtimes.delete(runtime)
+      runtime.dispose()
+    }
+  }
+
   return {
     runtimes,
     /** Their projects and parents can't be removed meanwhile. */
@@ -96,10 +116,14 @@ export function createTaskRegistry(
     hasChildTasks,
     runtimeById: (id: string) => present().find((runtime) => runtime.id === id),
     activateRuntime(runtime: TaskRuntime) {
+      if (activeRuntime) leftAt.set(activeRuntime, Date.now())
       activeRuntime = runtime
+      runtimes.delete(runtime)
+      runtimes.add(runtime)
       for (const other of runtimes) if (other !== runtime) other.hide()
       runtime.activate()
       broadcastTaskState()
+      void closeUnused()
     },
     taskState,
     broadcastTaskState,

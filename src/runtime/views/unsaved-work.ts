@@ -11,11 +11,11 @@ const ASK = `(() => {
   return !dispatchEvent(event) || event.returnValue !== ''
 })()`
 
-/** Whether a page would ask the user before it is left. */
-export async function hasUnsavedWork(page: ShellWebContents): Promise<boolean> {
+/** Whether a page would ask the user before it is left; null when it doesn't answer. */
+export async function hasUnsavedWork(page: ShellWebContents): Promise<boolean | null> {
   if (page.isDestroyed()) return false
   return withTimeout(page.mainFrame.executeJavaScript(ASK), ANSWER_MS, 'late').then(
     (answer) => answer === true,
-    () => false,
+    () => null,
   )
 }

@@ -200,6 +200,8 @@ export function createComposer(conversation: Conversation, notices: Notices, age
     attachments.setScreenRead(!attachments.state.screenRead)
     input.focus()
   })
+  // The app asks before it closes an unused task. The page's own navigations must not wait.
+  window.addEventListener('beforeunload', (event) => event.isTrusted || attachments.isEmpty || event.preventDefault())
   bindFileDrop(document.body, () => isOpen, addFiles)
   agent.onPrefill(prefill)
   conversation.onAskChange(drawPlaceholder)

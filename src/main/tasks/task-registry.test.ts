@@ -1,0 +1,66 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { createFakeShell, type FakePage } from '../../../test/support/fake-shell.js'
+import { startScriptedApp, stateOf } from '../../../test/support/scripted-app.js'
+import { prepareTasks, said } from '../../../test/support/scripted-task.js'
+import { makeProjectRegistry } from '../../tasks/projects.js'
+
+const { place } = prepareTasks()
+const HOUR = 60 * 60_000
+
+test('of more than twenty open tasks, those close that nobody has used for twelve hours and that hold nothing', async () => {
+  const path = join(place.root, 'shop')
+  mkdirSync(path)
+  const projects = makeProjectRegistry(place.userDataDir, { home: place.root })
+  const folders = [projects.add(path), projects.addFolder('쿠폰')].map((added) => (added.ok ? added.project.id : null))
+  const { ask, pages, newestChat, agents, windows } = await startScriptedApp(createFakeShell(place))
+  const first = newestChat()
+  const [rail] = pages('tasks')
+  async function newTask(projectId: string | null = null) {
+    expect(await ask(rail!, 'agent.newTask', projectId)).toMatchObject({ ok: true })
+    const chat = newestChat()
+    await vi.waitUntil(() => stateOf(chat).agent.status === 'ready')
+    return { chat, id: stateOf(chat).conversationId, session: agents.sessions.at(-1)! }
+  }
+  const talk = async ({ chat, session }: Awaited<ReturnType<typeof newTask>>) => {
+    void ask(chat, 'agent.send', '정리해 줘')
+    await vi.waitUntil(() => session.turn)
+    session.say('네.')
+  }
+  const answersWith = (page: FakePage, answer: Promise<unknown>) =>
+    Object.assign(page, { executeJavaScript: () => answer })
+
+  const talked = await newTask()
+  await ask(talked.chat, 'agent.saveConversation', { id: talked.id, items: said })
+  const sorted = await newTask(folders[1])
+  const inProject = await newTask(folders[0])
+  const asking = await newTask()
+  answersWith(asking.chat, Promise.resolve(true))
+  const silent = await newTask()
+  const shop = windows[0]!.views.findLast(({ webContents }) => webContents.getURL().startsWith('http'))!
+  answersWith(shop.webContents, new Promise(() => {}))
+  const running = await newTask()
+  await talk(running)
+  const unread = await newTask()
+  await talk(unread)
+  const reread = await newTask()
+  for (let count = 0; count < 20; count++) await ask(rail!, 'agent.newTask', null)
+  unread.session.finishTurn()
+  await vi.waitUntil(() => !stateOf(unread.chat).turn.running)
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11 * HOUR })
+  await ask(rail!, 'agent.openTask', reread.id)
+  await newTask()
+  vi.setSystemTime(Date.now() + 2 * HOUR)
+  await newTask()
+  await vi.waitUntil(() => sorted.chat.destroyed)
+  // The silent page has a second.
+  await new Promise((resolve) => setTimeout(resolve, 1_500))
+  const tasks = { first: { chat: first }, talked, sorted, inProject, asking, silent, running, unread, reread }
+  const closed = Object.entries(tasks).flatMap(([name, { chat }]) => (chat.destroyed ? name : []))
+  expect(closed).toEqual(['first', 'talked', 'sorted'])
+
+  expect(await ask(rail!, 'agent.openTask', talked.id)).toMatchObject({ ok: true })
+  expect(newestChat().received('agent.onRestoreConversation')).toMatchObject([{ items: said }])
+})
