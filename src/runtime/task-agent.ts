@@ -116,7 +116,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     if (state.get().vendor === 'codex' && project.folder() && sessions.current?.prompted) return false
     const isWorking = runtime.busy() || subagents.list().some(({ status }) => status === 'running')
     // The last answer may still be under review, with the agent's tools.
-    return sessions.current !== null && !isWorking && Date.now() - activity.get().updatedAt >= forMs
+    return !isWorking && Date.now() - activity.get().updatedAt >= forMs
   })
   cleanUp.push(rest.dispose)
 

@@ -16,6 +16,7 @@ test('of more than twenty open tasks, those close that nobody has used for twelv
   const folders = [projects.add(path), projects.addFolder('쿠폰')].map((added) => (added.ok ? added.project.id : null))
   const { ask, pages, newestChat, agents, windows } = await startScriptedApp(createFakeShell(place))
   const first = newestChat()
+  const { conversationId: firstId } = stateOf(first)
   const [rail] = pages('tasks')
   async function newTask(projectId: string | null = null) {
     expect(await ask(rail!, 'agent.newTask', projectId)).toMatchObject({ ok: true })
@@ -60,6 +61,8 @@ test('of more than twenty open tasks, those close that nobody has used for twelv
   const tasks = { first: { chat: first }, talked, sorted, inProject, asking, silent, running, unread, reread }
   const closed = Object.entries(tasks).flatMap(([name, { chat }]) => (chat.destroyed ? name : []))
   expect(closed).toEqual(['first', 'talked', 'sorted'])
+  const listed = JSON.stringify(rail!.received('agent.onTaskState').at(-1))
+  expect([firstId, talked.id].map((id) => listed.includes(id))).toEqual([false, true])
 
   expect(await ask(rail!, 'agent.openTask', talked.id)).toMatchObject({ ok: true })
   expect(newestChat().received('agent.onRestoreConversation')).toMatchObject([{ items: said }])

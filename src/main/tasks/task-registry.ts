@@ -88,6 +88,7 @@ export function createTaskRegistry(
       if (answers.some((answer) => answer !== false) || runtime === activeRuntime) continue
       runtimes.delete(runtime)
       runtime.dispose()
+      broadcastTaskState()
     }
   }
 
