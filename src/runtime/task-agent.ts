@@ -111,12 +111,12 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   cleanUp.push(sessions.dispose)
   /** Nobody else decides about what a member has begun. */
   const memberLeft = () => sessions.current?.userLeft()
-  const rest = createAgentRest(sessions, (forMs) => {
+  const rest = createAgentRest(sessions, (ms) => {
     // Codex ends its commands and servers when it exits. Those of the others go on.
     if (state.get().vendor === 'codex' && project.folder() && sessions.current?.prompted) return false
     const isWorking = runtime.busy() || subagents.list().some(({ status }) => status === 'running')
     // The last answer may still be under review, with the agent's tools.
-    return !isWorking && Date.now() - activity.get().updatedAt >= forMs
+    return !isWorking && Date.now() - activity.get().updatedAt >= ms
   })
   cleanUp.push(rest.dispose)
 

@@ -9,7 +9,7 @@ import { makeProjectRegistry } from '../../tasks/projects.js'
 const { place } = prepareTasks()
 const HOUR = 60 * 60_000
 
-test('of more than twenty open tasks, those close that nobody has used for twelve hours and that hold nothing', async () => {
+test('of more than twenty open tasks, those close that nobody has used for twelve hours, unless they hold something', async () => {
   const path = join(place.root, 'shop')
   mkdirSync(path)
   const projects = makeProjectRegistry(place.userDataDir, { home: place.root })
@@ -29,8 +29,9 @@ test('of more than twenty open tasks, those close that nobody has used for twelv
     await vi.waitUntil(() => session.turn)
     session.say('네.')
   }
-  const answersWith = (page: FakePage, answer: Promise<unknown>) =>
-    Object.assign(page, { executeJavaScript: () => answer })
+  function answersWith(page: FakePage, answer: Promise<unknown>) {
+    for (const asked of [page, page.mainFrame]) Object.assign(asked, { executeJavaScript: () => answer })
+  }
 
   const talked = await newTask()
   await ask(talked.chat, 'agent.saveConversation', { id: talked.id, items: said })
@@ -41,6 +42,10 @@ test('of more than twenty open tasks, those close that nobody has used for twelv
   const silent = await newTask()
   const shop = windows[0]!.views.findLast(({ webContents }) => webContents.getURL().startsWith('http'))!
   answersWith(shop.webContents, new Promise(() => {}))
+  const tabbed = await newTask()
+  await ask(pages('titlebar')[0]!, 'agent.browserAction', { type: 'new-tab' })
+  const tab = windows[0]!.views.find(({ webContents }) => webContents.getURL() === 'about:blank')!
+  tab.webContents.emit('before-mouse-event', {}, { type: 'mouseDown' })
   const running = await newTask()
   await talk(running)
   const unread = await newTask()
@@ -58,7 +63,7 @@ test('of more than twenty open tasks, those close that nobody has used for twelv
   await vi.waitUntil(() => sorted.chat.destroyed)
   // The silent page has a second.
   await new Promise((resolve) => setTimeout(resolve, 1_500))
-  const tasks = { first: { chat: first }, talked, sorted, inProject, asking, silent, running, unread, reread }
+  const tasks = { first: { chat: first }, talked, sorted, inProject, asking, silent, tabbed, running, unread, reread }
   const closed = Object.entries(tasks).flatMap(([name, { chat }]) => (chat.destroyed ? name : []))
   expect(closed).toEqual(['first', 'talked', 'sorted'])
   const listed = JSON.stringify(rail!.received('agent.onTaskState').at(-1))

@@ -11,8 +11,9 @@ import type { WindowFrame } from '../window/window-frame.js'
 
 /** Changes within this time are sent as one task list. */
 const TASK_STATE_MS = 120
-/** So many tasks stay open, however long ago they were used. */
+/** When more tasks are open, unused ones close, except for some in which the user has worked last. */
 const MOST_OPEN = 20
+const KEPT = 5
 const UNUSED_MS = 12 * 60 * 60_000
 
 /** A task whose worktree or record is still being made. */
@@ -28,7 +29,6 @@ export function createTaskRegistry(
   frame: WindowFrame,
 ) {
   const { titleBar, rail } = frame.pages
-  /** In the order in which they were last shown. */
   const runtimes = new Set<TaskRuntime>()
   const leftAt = new WeakMap<TaskRuntime, number>()
   const creations = new Set<Creation>()
@@ -79,13 +79,15 @@ export function createTaskRegistry(
 
   /** In an app that is never quit, the pages of all tasks would fill the computer's memory. */
   async function closeUnused() {
-    for (const runtime of present().slice(0, -MOST_OPEN)) {
+    if (runtimes.size <= MOST_OPEN) return
+    // In the order in which they were last shown, but those with used tabs of the work browser come last.
+    const tasks = present().sort((a, b) => a.pagesInUse().length - b.pagesInUse().length)
+    for (const runtime of tasks.slice(0, -KEPT)) {
       const isLeft = Date.now() - leftAt.get(runtime)! > UNUSED_MS
-      // Commands and servers may be running there.
-      const isInProject = services.projects.get(runtime.projectId ?? '')?.path
-      if (!isLeft || isInProject || runtime.closed || runtime.busy() || runtime.state().unseen) continue
+      const mayRunServers = services.projects.get(runtime.projectId ?? '')?.path
+      if (!isLeft || mayRunServers || runtime.closed || runtime.busy() || runtime.state().unseen) continue
       const answers = await Promise.all([runtime.chatPage!, ...runtime.pagesInUse()].map(hasUnsavedWork))
-      if (answers.some((answer) => answer !== false) || runtime === activeRuntime) continue
+      if (answers.some((answer) => answer !== false) || !leftAt.has(runtime)) continue
       runtimes.delete(runtime)
       runtime.dispose()
       broadcastTaskState()
@@ -119,6 +121,7 @@ export function createTaskRegistry(
     activateRuntime(runtime: TaskRuntime) {
       if (activeRuntime) leftAt.set(activeRuntime, Date.now())
       activeRuntime = runtime
+      leftAt.delete(runtime)
       runtimes.delete(runtime)
       runtimes.add(runtime)
       for (const other of runtimes) if (other !== runtime) other.hide()

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { openChatPage, READY_CHAT } from '../../../test/support/chat-bench.js'
 import { type PageOptions, usePageBench } from '../../../test/support/page-bench.js'
+import { hasUnsavedWork } from '../../runtime/views/unsaved-work.js'
 import type { AppState } from '../../shared/app-state.js'
 import { agentStatusText } from '../shared/agent-status.js'
 
@@ -293,6 +294,24 @@ test('files come by paste and by drop, and leave by keyboard', async () => {
   await page.keyboard.type('이거 봐 줘')
   await give('paste', ['배너.png'], 'Enter')
   await expect.poll(messages).toEqual(['화면.png 재고.xlsx', '이거 봐 줘 대기 배너.png'])
+})
+
+test('files that were not sent and an open shell keep an unused conversation open, but never its page from a reload', async () => {
+  const { page } = await openChatPage(bench, {
+    answers: {
+      'agent.pickFiles': () => [{ kind: 'path', path: '/a.pdf', name: 'a.pdf' }],
+      'agent.termOpen': () => ({ ok: true, cwd: '/shop' }),
+    },
+  })
+  const frame = { executeJavaScript: (code: string) => page.evaluate(code) }
+  const isKept = () => hasUnsavedWork({ ...frame, mainFrame: frame, isDestroyed: () => false } as never)
+  expect(await isKept()).toBe(false)
+  await page.getByRole('button', { name: '파일 추가' }).click()
+  await expect.poll(isKept).toBe(true)
+  await page.reload()
+  expect(await isKept()).toBe(false)
+  await page.getByRole('button', { name: '터미널' }).click()
+  await expect.poll(isKept).toBe(true)
 })
 
 test('a double click asks once for files, removes one of them, and opens a link once', async () => {

@@ -6,10 +6,7 @@ const UNUSED_MS = 10 * 60_000
  * Ends the agent of a task that nobody uses: its program takes 100 to 400 MB of memory. It resumes its session when the
  * task is shown or gets a request.
  */
-export function createAgentRest(
-  { rest, wake }: Pick<TaskSessions, 'rest' | 'wake'>,
-  isUnused: (forMs: number) => boolean,
-) {
+export function createAgentRest({ rest, wake }: Pick<TaskSessions, 'rest' | 'wake'>, isIdle: (ms: number) => boolean) {
   let timer: NodeJS.Timeout | undefined
 
   return {
@@ -20,7 +17,7 @@ export function createAgentRest(
     },
     /** May be called again while the task is hidden. */
     hidden() {
-      timer ??= setInterval(() => isUnused(UNUSED_MS) && rest(), UNUSED_MS).unref()
+      timer ??= setInterval(() => isIdle(UNUSED_MS) && rest(), UNUSED_MS).unref()
     },
     dispose: () => clearInterval(timer),
   }
