@@ -466,6 +466,39 @@ test('in a project the agent gets the folder, its guide and what was said, and a
   expect(windows[0]!.views.length).toBe(views + 2)
 })
 
+// Codex would end the commands that it has started in a project.
+test.each([
+  ['codex', true, false],
+  ['codex', false, true],
+  ['claude', true, true],
+] as const)(
+  'an agent stays while its subagent runs; %s in a project (%s) ends afterwards: %s',
+  async (vendor, isInProject, ends) => {
+    const path = join(place.root, 'shop')
+    mkdirSync(path)
+    const added = makeProjectRegistry(place.userDataDir, { home: place.root }).add(path)
+    const project = isInProject && added.ok ? { projectId: added.project.id, projectPath: added.project.path } : {}
+    const { until, ask, session } = await open({ stored: store({ vendor, ...project }) })
+    await until('ready')
+    const answer = ask('agent.send', '다음은?')
+    await prompted(session)
+    const asked = session()
+    const reportSubagent = (status: 'running' | 'completed') =>
+      asked.update({ sessionUpdate: 'subagent_activity', subagent: { id: '1', name: '조사', status } })
+    reportSubagent('running')
+    asked.say('네.')
+    asked.finishTurn()
+    await answer
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+    await ask('agent.newTask', null)
+    await vi.advanceTimersByTimeAsync(30 * 60_000)
+    expect(asked.disposed).toBe(false)
+    reportSubagent('completed')
+    await vi.advanceTimersByTimeAsync(10 * 60_000)
+    expect(asked.disposed).toBe(ends)
+  },
+)
+
 test('a stop comes before a card whose text is still being put together', async () => {
   const { ask, until, session, chat } = await open({ stored: store({ readOutside: true }) })
   await until('ready')

@@ -1,10 +1,8 @@
-import { dirname } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { prepareTasks, prompted, promptOf, said } from '../../../test/support/scripted-task.js'
 import { chooseVendor } from '../../runtime/task-state.js'
 import { failureOf } from '../../sessions/failure-words.js'
 import type { TranscriptItem } from '../../shared/transcript.js'
-import { makeProjectRegistry } from '../../tasks/projects.js'
 
 const { place, store, open } = prepareTasks()
 const PAST = { sessionId: 'saved-7', memberId: '1' }
@@ -91,15 +89,13 @@ test.each([
   },
 )
 
-const fakeTimers = () =>
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
 const after = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * 60_000)
 
 test('an agent ends ten minutes after its task was left, and remembers the conversation when that is shown or asked', async () => {
   const { until, ask, agents, session, state, promptAfter } = await openPast()
   await until('ready')
   const unused = session()
-  fakeTimers()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
   const leave = () => ask('agent.newTask', null)
   await leave()
   await after(9)
@@ -137,38 +133,6 @@ test('an agent ends ten minutes after its task was left, and remembers the conve
   await until('ready')
   expect(await promptAfter('그다음은?')).toMatch(/세 개로 줄였어요[\s\S]*그다음은\?$/)
 })
-
-// Codex would end the commands that it has started in a project.
-test.each([
-  ['codex', true, false],
-  ['codex', false, true],
-  ['claude', true, true],
-] as const)(
-  'an agent stays while its subagent runs; %s in a project (%s) ends afterwards: %s',
-  async (vendor, isInProject, ends) => {
-    const projects = makeProjectRegistry(place.userDataDir, { home: dirname(place.root) })
-    const added = projects.add(place.root)
-    const project = isInProject && added.ok ? { projectId: added.project.id, projectPath: added.project.path } : {}
-    const { until, ask, session } = await open({ stored: store({ vendor, ...project }) })
-    await until('ready')
-    const answer = ask('agent.send', '다음은?')
-    await prompted(session)
-    const asked = session()
-    const reportSubagent = (status: 'running' | 'completed') =>
-      asked.update({ sessionUpdate: 'subagent_activity', subagent: { id: '1', name: '조사', status } })
-    reportSubagent('running')
-    asked.say('네.')
-    asked.finishTurn()
-    await answer
-    fakeTimers()
-    await ask('agent.newTask', null)
-    await after(30)
-    expect(asked.disposed).toBe(false)
-    reportSubagent('completed')
-    await after(10)
-    expect(asked.disposed).toBe(ends)
-  },
-)
 
 test.each([
   ['codex', 'opencode', 'codex'],
