@@ -3,7 +3,7 @@ import { isInsideReal } from '../base/path-containment.js'
 import { isShopPage } from '../browser/shop-pages.js'
 import { createAskBroker } from '../sessions/ask-broker.js'
 import { createRestartScheduler } from '../sessions/restart-scheduler.js'
-import { createSubagentActivity } from '../sessions/subagent-activity.js'
+import { createSubagentActivity, isActive } from '../sessions/subagent-activity.js'
 import { sessionPathOf } from '../tasks/conversation-record.js'
 import type { AddFeatures, TaskFrame } from './features/task-parts.js'
 import { createOutsideReading } from './outside/outside-reading.js'
@@ -114,7 +114,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   const rest = createAgentRest(sessions, (ms) => {
     // Codex ends its commands and servers when it exits. Those of the others go on.
     if (state.get().vendor === 'codex' && project.folder() && sessions.current?.prompted) return false
-    const isWorking = runtime.busy() || subagents.list().some(({ status }) => status === 'running')
+    const isWorking = runtime.busy() || subagents.list().some(isActive)
     // The last answer may still be under review, with the agent's tools.
     return !isWorking && Date.now() - activity.get().updatedAt >= ms
   })
@@ -155,7 +155,6 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     turnWatch,
     runPrompt,
     pagePart: () => pagePart,
-    wakeAgent: rest.used,
   })
   const facts = () => ({
     vendor: state.get().vendor,
@@ -211,7 +210,7 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
     shopName: () => shop.current()?.name ?? undefined,
     leaveRemovedProject,
     memberLeft,
-    shown: rest.used,
+    shown: rest.shown,
     hidden: rest.hidden,
 
     /** The user disconnects the shop's tools: the agent goes on without them at once. */

@@ -7,7 +7,7 @@ const ACTIVE: readonly string[] = ['running', 'paused']
 const STATUSES: readonly unknown[] = [...ACTIVE, 'completed', 'failed', 'stopped']
 
 const CONTROL = /[\u0000-\u001f\u007f]/g
-const isActive = ({ status }: { status: string }) => ACTIVE.includes(status)
+export const isActive = ({ status }: { status: string }) => ACTIVE.includes(status)
 const isId = (value: unknown): value is string =>
   typeof value === 'string' &&
   value !== '' &&

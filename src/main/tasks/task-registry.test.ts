@@ -14,9 +14,11 @@ test('of more than twenty open tasks, those close that nobody has used for twelv
   mkdirSync(path)
   const projects = makeProjectRegistry(place.userDataDir, { home: place.root })
   const folders = [projects.add(path), projects.addFolder('쿠폰')].map((added) => (added.ok ? added.project.id : null))
-  const { ask, pages, newestChat, agents, windows } = await startScriptedApp(createFakeShell(place))
+  const { ask, notify, pages, newestChat, agents, windows } = await startScriptedApp(createFakeShell(place))
   const first = newestChat()
   const { conversationId: firstId } = stateOf(first)
+  // What the user has typed here is deleted again.
+  for (const isDraft of [true, false]) notify(first, 'agent.draftChanged', isDraft)
   const [rail] = pages('tasks')
   async function newTask(projectId: string | null = null) {
     expect(await ask(rail!, 'agent.newTask', projectId)).toMatchObject({ ok: true })

@@ -1,6 +1,7 @@
 import type { Services } from '../../runtime/services.js'
 import type { TaskRuntime } from '../../runtime/task-interfaces.js'
 import { hasUnsavedWork } from '../../runtime/views/unsaved-work.js'
+import { isActive } from '../../sessions/subagent-activity.js'
 import type { EventName, EventPayload } from '../../shared/bridge/tables.js'
 import type { TaskView } from '../../shared/tasks.js'
 import type { PageEvent } from '../../shell/page-bridge.js'
@@ -11,7 +12,6 @@ import type { WindowFrame } from '../window/window-frame.js'
 
 /** Changes within this time are sent as one task list. */
 const TASK_STATE_MS = 120
-/** When more tasks are open, unused ones close, except for some in which the user has worked last. */
 const MOST_OPEN = 20
 const KEPT = 5
 const UNUSED_MS = 12 * 60 * 60_000
@@ -77,17 +77,21 @@ export function createTaskRegistry(
     frame.send('agent.onTaskState', taskState())
   }
 
-  /** In an app that is never quit, the pages of all tasks would fill the computer's memory. */
+  function isUnused(runtime: TaskRuntime) {
+    const { unseen, subagents } = runtime.state()
+    const mayRunServers = services.projects.get(runtime.projectId ?? '')?.path
+    const isNeeded = runtime.closed || runtime.busy() || unseen || subagents.some(isActive) || mayRunServers
+    return !isNeeded && Date.now() - leftAt.get(runtime)! > UNUSED_MS
+  }
+
+  /** In an app that is never quit, all pages would fill the memory. Tasks with used tabs are the last to close. */
   async function closeUnused() {
     if (runtimes.size <= MOST_OPEN) return
-    // In the order in which they were last shown, but those with used tabs of the work browser come last.
-    const tasks = present().sort((a, b) => a.pagesInUse().length - b.pagesInUse().length)
-    for (const runtime of tasks.slice(0, -KEPT)) {
-      const isLeft = Date.now() - leftAt.get(runtime)! > UNUSED_MS
-      const mayRunServers = services.projects.get(runtime.projectId ?? '')?.path
-      if (!isLeft || mayRunServers || runtime.closed || runtime.busy() || runtime.state().unseen) continue
+    const hasTabs = (runtime: TaskRuntime) => Number(runtime.pagesInUse().length > 1)
+    const tasks = present().sort((a, b) => hasTabs(a) - hasTabs(b) || leftAt.get(a)! - leftAt.get(b)!)
+    for (const runtime of tasks.slice(0, -KEPT).filter(isUnused)) {
       const answers = await Promise.all([runtime.chatPage!, ...runtime.pagesInUse()].map(hasUnsavedWork))
-      if (answers.some((answer) => answer !== false) || !leftAt.has(runtime)) continue
+      if (answers.some((answer) => answer !== false) || !isUnused(runtime)) continue
       runtimes.delete(runtime)
       runtime.dispose()
       broadcastTaskState()
@@ -121,9 +125,7 @@ export function createTaskRegistry(
     activateRuntime(runtime: TaskRuntime) {
       if (activeRuntime) leftAt.set(activeRuntime, Date.now())
       activeRuntime = runtime
-      leftAt.delete(runtime)
-      runtimes.delete(runtime)
-      runtimes.add(runtime)
+      leftAt.set(runtime, Number.POSITIVE_INFINITY)
       for (const other of runtimes) if (other !== runtime) other.hide()
       runtime.activate()
       broadcastTaskState()

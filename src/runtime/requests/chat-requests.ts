@@ -28,7 +28,6 @@ interface ChatRequestDependencies {
   turnWatch: TurnWatch
   runPrompt: ReturnType<typeof createPromptRun>
   pagePart(): number
-  wakeAgent(): void
 }
 
 /** Handles the chat page's requests to the agent. Prompts and changes of settings run one after the other. */
@@ -116,7 +115,7 @@ export function handleChatRequests(
   }
 
   requests.handle('agent.send', (_event, text, attachments, sendOptions) => {
-    parts.wakeAgent()
+    sessions.wake()
     const { screen, browser, taskCardEvent: cardEvent } = fieldsOf(sendOptions)
     try {
       // Captured before the request is queued: it keeps the tab that the user saw.

@@ -10,7 +10,7 @@ export function createAgentRest({ rest, wake }: Pick<TaskSessions, 'rest' | 'wak
   let timer: NodeJS.Timeout | undefined
 
   return {
-    used() {
+    shown() {
       clearInterval(timer)
       timer = undefined
       wake()

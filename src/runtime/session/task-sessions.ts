@@ -302,6 +302,7 @@ export function createTaskSessions(
 
     /** Ends the agent until `wake`. */
     rest() {
+      if (isResting) return
       isResting = true
       invalidateCurrentSession()
     },

@@ -113,7 +113,6 @@ export function addTerminal({ agent, getState, notice }: ChatPage) {
     shellOpen = false
     widget?.terminal.write(`${PLAIN_MODES}\r\n\x1b[2m[${exitNote(reason)}]\x1b[0m\r\n`)
   })
-  // The app asks before it closes an unused task.
   window.addEventListener('beforeunload', (event) => event.isTrusted || !shellOpen || event.preventDefault())
   button.addEventListener('click', () => setTermMode(!termMode))
   drawMode()
