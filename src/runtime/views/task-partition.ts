@@ -7,7 +7,7 @@ import type { Shell } from '../../shell/shell.js'
 /** Marks the folder of a deleted task's partition. The browser holds its files open until the app quits. */
 const DELETED = 'task-deleted'
 
-/** What the browser loads and builds again: up to 28 MB for each task. The last one is always among them. */
+/** What the browser loads and builds again: up to 28 MB for each task. `Cache` always exists, and is removed last. */
 const CACHES = ['Code Cache', 'GPUCache', 'DawnGraphiteCache', 'DawnWebGPUCache', 'Service Worker', 'Cache']
 
 export const taskPartition = (taskId: string) => `persist:task-${taskId}`
