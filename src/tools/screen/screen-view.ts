@@ -8,6 +8,7 @@ import { compactAxTree, inTreeOrder, isStill, roleOf, type SeenElements } from '
 import { capturePage, fitToWidth } from '../capture.js'
 import { IDLE_SCRIPT, STILL_LOADING } from '../next-task.js'
 import { messageNote, TAKE_MESSAGES } from '../page-messages.js'
+import { IS_OTHER, NOTE_ROWS } from '../rows.js'
 import { HAS_UNDRAWN_ROWS } from '../undrawn-rows.js'
 import type { ScreenCapture } from './screen-capture.js'
 import type { ScreenPage } from './screen-page.js'
@@ -58,6 +59,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     await page.ensureDomains()
     const documentNumber = page.documentNumber()
     const binding = await currentBinding()
+    await page.evaluate(`void ${NOTE_ROWS}`).catch(() => {})
     const [{ nodes }, hasUndrawnRows, messages] = await Promise.all([
       page.send('Accessibility.getFullAXTree'),
       page.evaluate<boolean>(HAS_UNDRAWN_ROWS),
@@ -94,6 +96,9 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     try {
       const read = await page.send('Accessibility.getPartialAXTree', { backendNodeId, fetchRelatives: false })
       if (!isStill(item, read.nodes[0])) throw stale
+      // A list that draws only its visible rows may use this one for another entry as it comes into view.
+      await page.nodeBox(backendNodeId).catch(() => {})
+      if (await page.callOnNode(backendNodeId, IS_OTHER)) throw stale
       return await step({ node: backendNodeId, name: item.name, role: item.role })
     } catch (error) {
       throw NODE_GONE_RE.test(messageOf(error)) ? stale : error

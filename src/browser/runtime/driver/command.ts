@@ -128,8 +128,8 @@ export function createPageCommand(page: PageSession, context: CommandContext, { 
       return hold(await evaluate(expression, target, { userGesture: true }), target.sessionId)
     },
 
-    async resolve(backendNodeId: number, sessionId: string) {
-      const request = { backendNodeId, objectGroup: 'wrenfield-browser' }
+    async resolve(backendNodeId: number, sessionId: string, executionContextId?: number) {
+      const request = { backendNodeId, executionContextId, objectGroup: 'wrenfield-browser' }
       const found = await send('DOM.resolveNode', request, sessionId).catch(unlessEnded)
       const remote = found && hold(found.object, sessionId)
       if (!remote) throw refusal('stale_ref')

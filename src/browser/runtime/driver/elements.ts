@@ -1,6 +1,8 @@
 import { isStill } from '../../../tools/ax-tree.js'
 import type { Point } from '../../../tools/page-input.js'
+import { IS_OTHER, ROWS_WORLD } from '../../../tools/rows.js'
 import type { PageCommand, Remote } from './command.js'
+import { isolatedWorld } from './frames.js'
 import { mouseClick } from './input.js'
 import { ACTION_STATE, type ActionState, OWNER } from './page-functions.js'
 import type { BrowserRef } from './refs.js'
@@ -45,7 +47,7 @@ async function recoverElement({ command, observe }: ActionContext, ref: string) 
       ({ frame, role, name }) => frame === undefined && role === identity.role && name === identity.name,
     ) ?? []
   if (another) throw refusal('element_ambiguous')
-  if (!match?.ref) throw refusal(snapshot?.dialog ? 'dialog_open' : 'stale_ref')
+  if (!match?.ref || identity.hasTwin) throw refusal(snapshot?.dialog ? 'dialog_open' : 'stale_ref')
   return liveElement(command, match.ref)
 }
 
@@ -55,14 +57,22 @@ export const resolveElement = (action: ActionContext, ref: string) =>
     return recoverElement(action, ref)
   })
 
-export const actionState = (command: PageCommand, element: Remote) => command.call<ActionState>(element, ACTION_STATE)
+/** Refuses a control whose row holds another entry by now. */
+export async function actionState(command: PageCommand, element: PageElement) {
+  const { sessionId, contextId } = await isolatedWorld(command, element.item.frame, ROWS_WORLD)
+  const control = await command.resolve(element.item.backendNodeId, sessionId, contextId)
+  if (await command.call<boolean>(control, IS_OTHER, element.objectId)) throw refusal('stale_ref')
+  return command.call<ActionState>(element, ACTION_STATE)
+}
 
 /** An element without a layout box cannot be scrolled to; the wait that follows reports the reason. */
 export const scrollIntoView = (command: PageCommand, { objectId, sessionId }: Remote) =>
   command.send('DOM.scrollIntoViewIfNeeded', { objectId }, sessionId).catch(unlessEnded)
 
+type Needs = { editable?: boolean; hit?: boolean }
+
 /** The state of an element that is ready for the action; otherwise throws the reason. */
-export async function requireActionable(command: PageCommand, element: Remote, { editable = false, hit = false } = {}) {
+export async function requireActionable(command: PageCommand, element: PageElement, { editable, hit }: Needs = {}) {
   const state = await actionState(command, element)
   if (state.file) throw refusal('file_unsupported')
   if (state.disabled) throw refusal('element_disabled')
@@ -72,11 +82,7 @@ export async function requireActionable(command: PageCommand, element: Remote, {
   return state
 }
 
-export async function waitForActionable(
-  { command }: ActionContext,
-  element: Remote,
-  needs?: { editable?: boolean; hit?: boolean },
-) {
+export async function waitForActionable({ command }: ActionContext, element: PageElement, needs?: Needs) {
   const deadline = Date.now() + ACTION_WAIT_MS
   for (;;) {
     try {
@@ -105,7 +111,7 @@ export async function topPoint(command: PageCommand, { item }: PageElement, { x,
 export async function clickElement(command: PageCommand, element: PageElement, centre: Point) {
   const point = await topPoint(command, element, centre)
   await mouseClick(command, point, async () => {
-    const now = await actionState(command, element)
+    const now = await command.call<ActionState>(element, ACTION_STATE)
     return now.visible ? topPoint(command, element, now) : point
   })
 }

@@ -54,7 +54,7 @@ const FIND_LONG_TABLE = `(least, most) => {
 /** Without a success in between, the document is read whole at once from the fourth time on. */
 const IS_UNCHANGED = `observer.disconnect(), hasChanged ? false : !(globalThis.failures = 0)`
 
-interface SerializedNode {
+export interface SerializedNode {
   value: { backendNodeId: number }
 }
 interface SerializedList {

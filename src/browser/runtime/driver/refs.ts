@@ -16,7 +16,7 @@ interface RefIdentity {
   name: string
   url: string
   isIframe: boolean
-  /** Another element of its snapshot has the same role and name. */
+  /** Another element of its snapshot, or a later one for another entry, has the same role and name. */
   hasTwin: boolean
 }
 
@@ -41,10 +41,11 @@ export function createRefTable() {
       const known = new Map([...current].map(([ref, element]) => [keyOf(element), ref]))
       const issued = new Map<string, BrowserRef>()
       const named = new Map<string, RefIdentity>()
-      function issue(element: BrowserRef) {
-        const ref = known.get(keyOf(element)) ?? `bref_${generation}_${++nextRef}`
-        issued.set(ref, element)
+      function issue(element: BrowserRef, isOther = false) {
         const { role, name, frame } = element
+        const ref = (!isOther && known.get(keyOf(element))) || `bref_${generation}_${++nextRef}`
+        issued.set(ref, element)
+        for (const old of isOther ? identities.values() : []) old.hasTwin ||= old.role === role && old.name === name
         const twin = named.get(role + name)
         if (twin) twin.hasTwin = true
         // In a closer look at a part of the page it may stand alone.

@@ -1,11 +1,12 @@
 import { type AxNode, compactAxTree, inTreeOrder, roleOf, type SeenElements } from '../../../tools/ax-tree.js'
+import { NOTE_ROWS, ROWS_WORLD } from '../../../tools/rows.js'
 import { HAS_UNDRAWN_ROWS, UNDRAWN_ROWS } from '../../../tools/undrawn-rows.js'
 import { createSnapshotStore } from '../snapshot-store.js'
 import type { BrowserSnapshot, BrowserSnapshotItem, SnapshotOptions } from '../tab-driver.js'
 import type { PageCommand } from './command.js'
 import type { FrameEntry } from './frame.js'
-import { backendNodeForSelector, frameList } from './frames.js'
-import { isUnread, partlyReadTable, readElement, readWithoutLongTable } from './long-tables.js'
+import { backendNodeForSelector, frameList, isolatedWorld } from './frames.js'
+import { isUnread, partlyReadTable, readElement, readWithoutLongTable, type SerializedNode } from './long-tables.js'
 import { endsCommand, hasCode, messageFor, refusal, unlessEnded } from './refusals.js'
 
 const MAX_FRAME_ADDRESS = 160
@@ -109,10 +110,20 @@ function render(items: BrowserSnapshotItem[]) {
   return lines.join('\n')
 }
 
+async function noteRows(command: PageCommand, frame: FrameEntry): Promise<number[]> {
+  const world = await isolatedWorld(command, frame, ROWS_WORLD)
+  const serializationOptions = { serialization: 'deep', maxDepth: 1 }
+  const found = await command.evaluate(NOTE_ROWS, world, { serializationOptions })
+  command.hold(found, frame.sessionId)
+  return found.deepSerializedValue!.value.map(({ value }: SerializedNode) => value.backendNodeId)
+}
+
 async function readItems(command: PageCommand, options: SnapshotOptions, seen: SeenElements) {
   const { page } = command
   const { generation } = page
   const frames = await frameList(command)
+  // First: what changes while the page is read must not count as seen.
+  const others = await Promise.all(frames.map((frame) => noteRows(command, frame).catch(unlessEnded)))
   const [compacted, undrawn] = await Promise.all([
     readCompacted(command, frames, options, seen),
     // A table that draws its rows itself needs scripts.
@@ -123,8 +134,9 @@ async function readItems(command: PageCommand, options: SnapshotOptions, seen: S
   const { issue, issued } = page.refs.begin(generation, page.info().url)
   const items = compacted.items.map(({ role, name, props, backendDOMNodeId: backendNodeId, frame: position }) => {
     const frame = frames[Number(position)]!
+    const isOther = others[Number(position)]?.includes(backendNodeId!)
     return {
-      ...(backendNodeId !== undefined && { ref: issue({ role, name, backendNodeId, frame }) }),
+      ...(backendNodeId !== undefined && { ref: issue({ role, name, backendNodeId, frame }, isOther) }),
       role,
       name,
       props,
