@@ -13,6 +13,8 @@ const DEFAULT_PLAN: OpencodePlan = 'go'
 const isPlan = (value: unknown): value is OpencodePlan => value === 'go' || value === 'zen'
 const beginsWith = (value: unknown, prefixes: readonly string[]) =>
   typeof value === 'string' && prefixes.some((prefix) => value.startsWith(prefix))
+/** Whether a model belongs to another login that the user has given OpenCode, or runs on her computer. */
+export const isOwnModel = (value: unknown) => !beginsWith(value, [...Object.values(PLAN_PREFIX), OPENROUTER_PREFIX])
 /** OpenRouter's models have a separate key, and are available whatever the plan. */
 const isUsable = (choice: unknown, prefix: string) =>
   beginsWith((choice as { value?: unknown } | null)?.value, [prefix, OPENROUTER_PREFIX])

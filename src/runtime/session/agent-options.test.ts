@@ -101,3 +101,15 @@ test('OpenCode shows the models of the plan, and begins with one of them', async
   await choices.applyOpencodeModel(session)
   expect(session.configOptions[0]?.currentValue).toBe('openrouter/unlisted')
 })
+
+test.each([
+  ['go', 'opencode-go/flash'],
+  // It bills each use, and the other one may run on the user's computer.
+  ['zen', 'ollama/own'],
+] as const)('a session on a model of the user moves to a flat plan only: %s', async (plan, model) => {
+  const models = ['ollama/own', 'opencode-go/flash', 'opencode/flash']
+  const { choices, session, state } = await open('opencode', [option('model', models)])
+  state.set({ opencode: { ...state.get().opencode, plan } })
+  await choices.applyOpencodeModel(session)
+  expect(session.configOptions[0]?.currentValue).toBe(model)
+})

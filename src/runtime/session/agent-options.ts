@@ -2,6 +2,7 @@ import { withTimeout } from '../../base/with-timeout.js'
 import {
   dropOffPlanPreference,
   filterCatalogOptions,
+  isOwnModel,
   MAY_LEARN,
   pickAvailableModel,
   planPrefix,
@@ -137,6 +138,8 @@ export function createAgentOptions(
       const saved = vendorPrefs('opencode').model
       // A session that started before its plan was known didn't get the saved model.
       const isMissed = values.some((value) => value === saved) && saved !== session.opts.options?.model
+      // Zen bills each use, and a model of the user's own settings may run on her computer.
+      if (!isMissed && prefix === planPrefix('zen') && isOwnModel(model.currentValue)) return
       const target = pickAvailableModel(isMissed ? null : model.currentValue, saved, values)
       if (!target) return
       // Without a limit an agent that doesn't answer would keep every later session waiting.
