@@ -42,7 +42,8 @@ export const STEER_METHOD = '_session/steering'
 
 /** How long to wait for an agent to confirm a stop. After that, the turn ends all the same. */
 const STOP_MS = 10_000
-const NO_MODEL = 'OpenCode에서 쓸 모델이 없어요. 설정에서 계정이나 모델을 고르거나 opencode.json에 적어 주세요.'
+const NO_MODEL =
+  'OpenCode에서 쓸 모델을 아직 고르지 않았어요. 모델 메뉴에서 고르거나, 설정에서 OpenCode 계정을 등록해 주세요.'
 
 export interface AcpSessionOptions extends AgentSessionOptions {
   limits?: { stopMs?: number }
@@ -87,6 +88,8 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   /** A stopped prompt that the agent still works on. */
   #stoppedPrompt: Promise<void> | null = null
   readonly #stopMs = this.opts.limits?.stopMs ?? STOP_MS
+  /** A free model that nobody has chosen, though there is no other to begin with. It gets no request. */
+  #unchosenModel: string | null = null
 
   // Start.
 
@@ -176,8 +179,9 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     const own = await this.#service!.request<{ model?: string }>('/config', NO_MODEL, AbortSignal.timeout(STOP_MS))
     const values = model.options.map(({ value }) => value)
     const next = pickAvailableModel(null, own.model, values)
-    if (!next) throw failureWith('settings', NO_MODEL)
-    await this.setConfigOption(model.id, next)
+    if (next) await this.setConfigOption(model.id, next)
+    else if (reviewReadOnly) throw failureWith('settings', NO_MODEL)
+    else this.#unchosenModel = model.currentValue
   }
 
   /** Loads the saved session, or opens a new one. Resolves with the agent's options. */
@@ -317,7 +321,11 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   protected override async runTurn(input: string | PromptBlock[]): Promise<PromptResult> {
     this.#stop = new AbortController()
     if (this.#stoppedPrompt) await this.#waitForStoppedPrompt(this.#stoppedPrompt)
-    return this.runPrompt(input, pickModelOption(this.configOptions)?.currentValue ?? null)
+    const model = pickModelOption(this.configOptions)?.currentValue ?? null
+    if (model && model === this.#unchosenModel && model !== this.opts.options?.model) {
+      throw failureWith('settings', NO_MODEL)
+    }
+    return this.runPrompt(input, model)
   }
 
   protected async runPrompt(input: string | PromptBlock[], model: string | null): Promise<PromptResult> {

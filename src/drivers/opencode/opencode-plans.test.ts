@@ -25,6 +25,8 @@ it('offers the models of the plan, and those of OpenRouter', () => {
   const catalogue = [modelOption('opencode-go/a', 'opencode/b', 'nvidia/c', 'openrouter/d'), effort]
   expect(filterCatalogOptions(catalogue, GO)).toEqual([modelOption('opencode-go/a', 'openrouter/d'), effort])
   expect(filterCatalogOptions(catalogue, ZEN)).toEqual([modelOption('opencode/b', 'openrouter/d'), effort])
+  // Without a plan, the user's other logins are all that she can choose from.
+  expect(filterCatalogOptions([modelOption('opencode/b', 'nvidia/c')], GO)).toEqual([modelOption('nvidia/c')])
   expect(filterCatalogOptions(null, GO)).toEqual([])
 
   expect([GO, ZEN, ''].map((prefix) => hasPlanModels(catalogue, prefix))).toEqual([true, true, false])
@@ -39,6 +41,7 @@ it.each([
     { model: 'opencode-go/a', effort: 'high' },
   ],
   [{ model: 'openrouter/d' }, { model: 'openrouter/d' }],
+  [{ model: 'nvidia/c' }, { model: 'nvidia/c' }],
   [{ model: 'opencode/b', effort: 'high' }, { effort: 'high' }],
   [{}, {}],
   [null, {}],

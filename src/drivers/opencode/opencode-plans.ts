@@ -24,14 +24,14 @@ export const normalizePlan = (plan: unknown): OpencodePlan => (isPlan(plan) ? pl
 /** Returns the prefix of a plan's model ids. */
 export const planPrefix = (plan: unknown): string => PLAN_PREFIX[normalizePlan(plan)]
 
-/** Filters the model choices to those that the plan includes. */
+/** Filters the model choices to those that the plan includes, or without any to those of the user's other logins. */
 export function filterCatalogOptions(list: unknown, prefix: string): ConfigOption[] {
   if (!Array.isArray(list)) return []
-  return (list as ConfigOption[]).map((option) =>
-    option?.id === 'model' && Array.isArray(option.options)
-      ? { ...option, options: option.options.filter((choice) => isUsable(choice, prefix)) }
-      : option,
-  )
+  return (list as ConfigOption[]).map((option) => {
+    if (option?.id !== 'model' || !Array.isArray(option.options)) return option
+    const planned = option.options.filter((choice) => isUsable(choice, prefix))
+    return { ...option, options: planned.length ? planned : option.options.filter(({ value }) => isOwnModel(value)) }
+  })
 }
 
 /** False if a key or plan has no models, which is checked at the start of a session instead of its first request. */
@@ -49,7 +49,7 @@ export function dropOffPlanPreference(
 ): OptionPreferences {
   if (typeof preferences !== 'object' || preferences === null) return {}
   const { model, ...others } = preferences
-  return !model || beginsWith(model, [prefix, OPENROUTER_PREFIX]) ? preferences : others
+  return !model || isOwnModel(model) || beginsWith(model, [prefix, OPENROUTER_PREFIX]) ? preferences : others
 }
 
 /** OpenCode's own free models may learn from what they are told, and so may its cheap ones for "contributors". */
