@@ -153,6 +153,13 @@ test('a failed settings sync ends the start with its own sentence', async () => 
   expect([state().agent.error, sessions]).toEqual(['Codex 설정 도구가 종료됐어요.', []])
 })
 
+test('another agent starts while Codex still reads its records', async () => {
+  const { ask, chat, status } = await open('codex', {}, { syncProfile: () => new Promise(() => {}) })
+  await status('starting')
+  expect(await ask(chat, 'agent.setVendor', 'claude')).toMatchObject({ ok: true })
+  await status('ready')
+})
+
 test("OpenCode's plan is that of the terminal login until a key is registered", async () => {
   const readOpencodeProviders = async () => [{ provider: 'OpenCode Zen' }]
   const { state, settings, status } = await open('opencode', {}, { readOpencodeProviders })

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { assertQuorlixAccess } from '../../drivers/quorlix/quorlix-engine.js'
 import type { AgentSessionBase } from '../../sessions/agent-session.js'
 import type { SessionInit } from '../../sessions/agent-session-options.js'
@@ -66,10 +67,11 @@ export function createSessionSteps(
      * Collects what a session starts with; null when a newer start has superseded it. The last session is closed by
      * now.
      */
-    async prepare(vendor: VendorId, isCurrent: () => boolean) {
+    async prepare(vendor: VendorId, isCurrent: () => boolean, replaced: AbortSignal) {
       const { accounts, screen, computer, browser, diagnostics, review } = features()
-      const account = await accounts.prepareSession(vendor)
-      if (!isCurrent()) return null
+      // Codex may need minutes for this. Another agent doesn't wait for it.
+      const account = await Promise.race([accounts.prepareSession(vendor), once(replaced, 'abort').then(() => null)])
+      if (!account || !isCurrent()) return null
 
       // Before any entry is returned: a process of the last session that is still running loses its access.
       screen.rotateSecret()

@@ -63,6 +63,8 @@ export function createTaskSessions(
   /** The generation of the last requested start. Results of earlier ones are dropped. */
   let startGen = 0
   let startChain = Promise.resolve()
+  /** Aborted by the request for the next start. */
+  let replaced = new AbortController()
   let pendingResume: PendingResume | null = null
   let opening: AgentSessionBase | null = null
   let current: AgentSessionBase | null = null
@@ -99,7 +101,7 @@ export function createTaskSessions(
   async function doStartSession(isNewest: () => boolean, wanted: Resume, retried = false): Promise<void> {
     const { vendor } = state.get()
     state.set({ agent: { status: 'starting', mcpConnected: false, error: null }, wrenfield: { status: 'checking' } })
-    const prepared = await steps.prepare(vendor, isNewest)
+    const prepared = await steps.prepare(vendor, isNewest, replaced.signal)
     if (!prepared) return
     preparedFor = conversation.part
     // Another member may have signed in since. And no session can follow the task to another folder.
@@ -219,6 +221,8 @@ export function createTaskSessions(
     if (pendingResume?.gen !== gen) saved = null
     // No caller needs that session any more, so the new start doesn't wait for its time limit.
     opening?.dispose()
+    replaced.abort()
+    replaced = new AbortController()
     startChain = startChain
       .then(async () => {
         const taken = takePendingResume(pendingResume, gen)
