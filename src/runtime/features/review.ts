@@ -76,7 +76,8 @@ export function addReview(
     const models = vendor === context.vendor ? task.state.get().models?.[vendor] : undefined
     // Another model of the user's own login may cost her much more.
     const isOwn = vendor === 'opencode' && isOwnModel(models?.current)
-    const model = models && !isOwn && pickReviewModel({ mainModel: models.current, options: models.options })
+    const model =
+      models && (isOwn ? models.current : pickReviewModel({ mainModel: models.current, options: models.options }))
     // Another shop's page is no evidence for what was done in the conversation's.
     const screen = shop.otherShop() ? [] : [context.screenEntry]
     const session = await openReviewSession(

@@ -177,7 +177,7 @@ export function createConnectionPanel(page: SetupPage, box: HTMLElement, options
       return showProblem(vendor, handshake.copy, handshake.error || check.error)
     }
     test.set('ok', sessionTime(handshake))
-    // A terminal login for another provider opens a session, but provides none of OpenCode's models.
+    // A terminal login opens a session, even when it offers no model.
     if (vendor === 'opencode' && !page.state().models.opencode?.options.length) {
       test.set('warn', '모델 없음')
       return showOpencodeForm()

@@ -18,7 +18,7 @@ function statusText(vendor: AccountVendor, check: AgentDiagnosis, state: AppStat
   if (check.code === 'binary_missing') return '설치되지 않았어요'
   if (check.code !== 'ok') return '연결 확인 실패'
   if (vendor === 'claude' && state.claudeApiKey.enabled) return 'API 키로 실행 중 · Console 과금'
-  // A terminal login for another provider opens sessions, but offers none of OpenCode's models.
+  // A terminal login opens sessions, even when it offers no model.
   if (vendor === 'opencode' && !state.models.opencode?.options.length && !state.opencode.accounts.length) {
     return '계정을 등록해 주세요'
   }
