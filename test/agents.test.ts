@@ -219,7 +219,7 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
       // The app chooses the model of a review.
       [{}, { options: free, reviewReadOnly: true }, /^(sample,?)+$/],
       [free, { reviewReadOnly: true }, /^(big-pickle,?)+$/],
-      [{ disabled_providers: ['opencode-go'] }, {}, /^OpenCode에서 쓸 모델을 아직 고르지 않았어요/],
+      [{ disabled_providers: ['opencode-go'] }, {}, /^모델 메뉴에서 쓸 모델을 고르거나/],
     ]
     for (const [settings, options, answeredBy] of cases) {
       const env = { ...column.options(rig.homes).env, OPENCODE_CONFIG_CONTENT: JSON.stringify(settings) }

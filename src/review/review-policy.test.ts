@@ -35,9 +35,16 @@ it.each<[VendorId, boolean, VendorId[], string[]]>([
   expect(reviewVendorOrder({ mainVendor, privateMode, available })).toEqual(order)
 })
 
-it('the same vendor reviews with another model where it has one', () => {
+it.each([
+  ['a', 'b'],
+  ['b', 'a'],
+  [null, null],
+  ['opencode-go/a', 'a'],
+  ['opencode/a', 'opencode/a'],
+  ['anthropic/a', 'anthropic/a'],
+])('what %s has done is reviewed by %s, at no higher price', (mainModel, reviewer) => {
   const options = [{ value: '' }, { value: 'a' }, { value: 'b' }]
-  expect(['a', 'b', null].map((mainModel) => pickReviewModel({ mainModel, options }))).toEqual(['b', 'a', null])
+  expect(pickReviewModel({ mainModel, options })).toBe(reviewer)
 })
 
 it.each<[boolean, string, string, unknown?]>([

@@ -97,6 +97,8 @@ export function reviewVendorOrder(choice: VendorChoice): ReviewVendor[] {
 /** The same model tends to miss the same mistakes. Null leaves the vendor's default. */
 export function pickReviewModel(models: { mainModel: Text; options: readonly { value: string }[] }): string | null {
   const { mainModel, options } = models
+  // Of OpenCode's models, all but those of the Go plan are billed by use, and another one may cost much more.
+  if (mainModel?.includes('/') && !mainModel.startsWith('opencode-go/')) return mainModel
   return mainModel ? (options.find(({ value }) => value && value !== mainModel)?.value ?? null) : null
 }
 

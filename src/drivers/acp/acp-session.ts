@@ -42,8 +42,7 @@ export const STEER_METHOD = '_session/steering'
 
 /** How long to wait for an agent to confirm a stop. After that, the turn ends all the same. */
 const STOP_MS = 10_000
-const NO_MODEL =
-  'OpenCode에서 쓸 모델을 아직 고르지 않았어요. 모델 메뉴에서 고르거나, 설정에서 OpenCode 계정을 등록해 주세요.'
+const NO_MODEL = '모델 메뉴에서 쓸 모델을 고르거나, 설정에서 OpenCode 계정을 등록해 주세요.'
 
 export interface AcpSessionOptions extends AgentSessionOptions {
   limits?: { stopMs?: number }
@@ -89,7 +88,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
   #stoppedPrompt: Promise<void> | null = null
   readonly #stopMs = this.opts.limits?.stopMs ?? STOP_MS
   /** A free model that nobody has chosen, though there is no other to begin with. It gets no request. */
-  #unchosenModel: string | null = null
+  #unchosenModel?: string | null
 
   // Start.
 
@@ -322,9 +321,7 @@ export class AcpAgentSession<Options extends AcpSessionOptions = AcpSessionOptio
     this.#stop = new AbortController()
     if (this.#stoppedPrompt) await this.#waitForStoppedPrompt(this.#stoppedPrompt)
     const model = pickModelOption(this.configOptions)?.currentValue ?? null
-    if (model && model === this.#unchosenModel && model !== this.opts.options?.model) {
-      throw failureWith('settings', NO_MODEL)
-    }
+    if (model === this.#unchosenModel && model !== this.opts.options?.model) throw failureWith('settings', NO_MODEL)
     return this.runPrompt(input, model)
   }
 

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Accounts } from '../../accounts/accounts.js'
-import { isOwnModel } from '../../drivers/opencode/opencode-plans.js'
 import { profiledUrl } from '../../product/search-profile.js'
 import { shouldAutoReview } from '../../review/auto-review.js'
 import { pickReviewModel, type ReviewVendor, reviewVendorOrder } from '../../review/review-policy.js'
@@ -74,10 +73,7 @@ export function addReview(
     const { reviewId, signal, cwd, onReviewer } = start
     const { openReviewSession } = await import('../../review/review-session.js')
     const models = vendor === context.vendor ? task.state.get().models?.[vendor] : undefined
-    // Another model of the user's own login may cost her much more.
-    const isOwn = vendor === 'opencode' && isOwnModel(models?.current)
-    const model =
-      models && (isOwn ? models.current : pickReviewModel({ mainModel: models.current, options: models.options }))
+    const model = models && pickReviewModel({ mainModel: models.current, options: models.options })
     // Another shop's page is no evidence for what was done in the conversation's.
     const screen = shop.otherShop() ? [] : [context.screenEntry]
     const session = await openReviewSession(
