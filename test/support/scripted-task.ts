@@ -50,6 +50,7 @@ export function prepareTasks() {
 
   return {
     place,
+    shopUrl: () => shopUrl,
     store(change: Partial<ConversationRecord> = {}) {
       const { userDataDir } = place
       const saved = makeConversationStore(userDataDir).save({ id: 'past-1', vendor: 'codex', items: said, ...change })

@@ -95,11 +95,12 @@ export async function buildQueryOptions(
     systemPrompt: { type: 'preset', preset: 'claude_code' },
     settingSources: ['user', 'project', 'local'],
     includePartialMessages: true,
-    permissionMode: 'default',
     // In plan mode, Claude Code would otherwise have a model of its own approve tools, and never ask the app. The
     // user's and the project's hooks are shell commands, which a review must not run.
     settings: {
       disableAutoMode: 'disable',
+      // Not as `permissionMode`, which would end the plan mode of a resumed conversation.
+      permissions: { defaultMode: 'default' },
       env: exemptionsOverSettings(cwd, env),
       crossSessionInbound: 'refuse',
       skillOverrides: Object.fromEntries(DISABLED_SKILLS.map((name) => [name, 'off' as const])),

@@ -6,7 +6,7 @@ import { startScriptedApp, stateOf } from '../../../test/support/scripted-app.js
 import { prepareTasks, said } from '../../../test/support/scripted-task.js'
 import { makeProjectRegistry } from '../../tasks/projects.js'
 
-const { place } = prepareTasks()
+const { place, shopUrl } = prepareTasks()
 const HOUR = 60 * 60_000
 
 test('of more than twenty open tasks, those close that nobody has used for twelve hours, unless they hold something', async () => {
@@ -14,7 +14,9 @@ test('of more than twenty open tasks, those close that nobody has used for twelv
   mkdirSync(path)
   const projects = makeProjectRegistry(place.userDataDir, { home: place.root })
   const folders = [projects.add(path), projects.addFolder('쿠폰')].map((added) => (added.ok ? added.project.id : null))
-  const { ask, notify, pages, newestChat, agents, windows } = await startScriptedApp(createFakeShell(place))
+  const { ask, notify, pages, newestChat, agents, windows } = await startScriptedApp(createFakeShell(place), {
+    shopUrl: shopUrl(),
+  })
   const first = newestChat()
   const { conversationId: firstId } = stateOf(first)
   // What the user has typed here is deleted again.
@@ -39,6 +41,10 @@ test('of more than twenty open tasks, those close that nobody has used for twelv
   await ask(talked.chat, 'agent.saveConversation', { id: talked.id, items: said })
   const sorted = await newTask(folders[1])
   const inProject = await newTask(folders[0])
+  place.account = { memberId: 1, tenant: { tenantId: 7, koreanName: '담솔리빙' } }
+  const onlyOfShop = await newTask()
+  await vi.waitUntil(() => stateOf(onlyOfShop.chat).memberId)
+  place.account = 401
   const asking = await newTask()
   answersWith(asking.chat, Promise.resolve(true))
   const silent = await newTask()
@@ -65,7 +71,19 @@ test('of more than twenty open tasks, those close that nobody has used for twelv
   await vi.waitUntil(() => sorted.chat.destroyed)
   // The silent page has a second.
   await new Promise((resolve) => setTimeout(resolve, 1_500))
-  const tasks = { first: { chat: first }, talked, sorted, inProject, asking, silent, tabbed, running, unread, reread }
+  const tasks = {
+    first: { chat: first },
+    talked,
+    sorted,
+    inProject,
+    onlyOfShop,
+    asking,
+    silent,
+    tabbed,
+    running,
+    unread,
+    reread,
+  }
   const closed = Object.entries(tasks).flatMap(([name, { chat }]) => (chat.destroyed ? name : []))
   expect(closed).toEqual(['first', 'talked', 'sorted'])
   const listed = JSON.stringify(rail!.received('agent.onTaskState').at(-1))

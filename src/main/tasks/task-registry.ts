@@ -78,9 +78,13 @@ export function createTaskRegistry(
   }
 
   function isUnused(runtime: TaskRuntime) {
-    const { unseen, subagents } = runtime.state()
+    const { unseen, subagents, tenantName } = runtime.state()
     const mayRunServers = services.projects.get(runtime.projectId ?? '')?.path
-    const isNeeded = runtime.closed || runtime.busy() || unseen || subagents.some(isActive) || mayRunServers
+    // A shop's notices come through its open tasks.
+    const isLastOfShop =
+      tenantName && !present().some((one) => one !== runtime && one.state().tenantName === tenantName)
+    const isNeeded =
+      runtime.closed || runtime.busy() || unseen || subagents.some(isActive) || mayRunServers || isLastOfShop
     return !isNeeded && Date.now() - leftAt.get(runtime)! > UNUSED_MS
   }
 
