@@ -166,6 +166,16 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     expect(agent.asked.at(-1)).toEqual({ kind: 'plan', plan: expect.stringContaining('## 재구매 캠페인 계획') })
   })
 
+  itIf(column.features.includes('plan card'))('still asks for its plan after it has resumed', async () => {
+    const first = await rig.open()
+    await first.session.prompt('계획을 세워 줘')
+    first.session.dispose()
+    const resumed = await rig.open({ resume: { sessionId: first.session.sessionId } })
+    await resumed.session.prompt('도구 ExitPlanMode {}')
+    resumed.session.dispose()
+    expect(resumed.asked).toEqual([{ kind: 'plan', plan: expect.stringContaining('## 재구매 캠페인 계획') }])
+  })
+
   itIf(column.features.includes('subagents'))('reports subagents beside the answer', async () => {
     const { text, updates } = await ask('하위 에이전트 견본')
     expect(text).toBe('조사를 맡겨서 결과를 받았어요.')
@@ -238,6 +248,13 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     const { text, updates } = await ask('오래 걸리는 스크립트')
     expect(updates).toContainEqual(expect.objectContaining({ sessionUpdate: 'tool_call', kind: 'execute' }))
     expect(text).toContain('늦은 결과')
+  })
+
+  itIf(column.vendor === 'codex')('knows of a command that goes on after its turn', async () => {
+    await ask('하나 더')
+    expect(agent.session.leftCommands).toBe(false)
+    await ask('뒤에서 도는 명령')
+    expect(agent.session.leftCommands).toBe(true)
   })
 
   itIf(column.vendor === 'codex')('tells what a script repeats from what its model does again', async () => {

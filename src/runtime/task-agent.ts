@@ -112,8 +112,9 @@ export function createTaskAgent(services: Services, frame: TaskFrame, addFeature
   /** Nobody else decides about what a member has begun. */
   const memberLeft = () => sessions.current?.userLeft()
   const rest = createAgentRest(sessions, (ms) => {
+    const { prompted, leftCommands } = sessions.current ?? {}
     // Codex ends its commands and servers when it exits. Those of the others go on.
-    if (state.get().vendor === 'codex' && project.folder() && sessions.current?.prompted) return false
+    if (leftCommands || (state.get().vendor === 'codex' && project.folder() && prompted)) return false
     const isWorking = runtime.busy() || subagents.list().some(isActive)
     // The last answer may still be under review, with the agent's tools.
     return !isWorking && Date.now() - activity.get().updatedAt >= ms

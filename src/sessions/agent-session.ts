@@ -73,6 +73,8 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
   /** The last error that the agent reported during the running turn. */
   lastError: Error | null = null
   prompted = false
+  /** After a turn, commands went on that would end with the agent. */
+  leftCommands = false
   emptyTurnRetry: boolean
 
   /** The texts of the running turn. Drivers add the agent's words through it. */

@@ -70,6 +70,11 @@ text((await tools.exec_command({ cmd: 'echo 늦은 결과' })).output)`,
     ],
   },
   {
+    name: 'command that goes on after the turn',
+    when: /^뒤에서 도는 명령$/,
+    steps: [{ call: [{ script: "await tools.exec_command({ cmd: 'sleep 3', yield_time_ms: 250 })" }] }, { say: '끝.' }],
+  },
+  {
     name: 'scripts that repeat a failing command',
     when: /^되풀이하는 스크립트$/,
     steps: [{ call: [REPEATING_SCRIPT] }, { call: [REPEATING_SCRIPT] }, { say: '끝.' }],

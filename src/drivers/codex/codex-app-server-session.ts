@@ -307,6 +307,7 @@ export class CodexAppServerSession extends AgentSessionBase<CodexSessionOptions>
         else this.#endCommands('clean', { threadId })
       }
     }
+    this.leftCommands ||= this.#updates.runningCommands().length > 0
     this.#turns.end(error ? '연결 또는 턴 오류로 확인 요청이 취소됐어요.' : '턴이 끝나 확인 요청이 취소됐어요.')
     super.finishTurn(error, result)
   }

@@ -466,14 +466,15 @@ test('in a project the agent gets the folder, its guide and what was said, and a
   expect(windows[0]!.views.length).toBe(views + 2)
 })
 
-// Codex would end the commands that it has started in a project.
+// Codex would end its commands, and the servers that it has started in a project.
 test.each([
-  ['codex', true, false],
-  ['codex', false, true],
-  ['claude', true, true],
+  ['codex', true, false, false],
+  ['codex', false, true, false],
+  ['codex', false, false, true],
+  ['claude', true, false, true],
 ] as const)(
-  'an agent stays while its subagent runs; %s in a project (%s) ends afterwards: %s',
-  async (vendor, isInProject, ends) => {
+  'an agent stays while its subagent runs; %s in a project (%s), with a running command (%s), ends afterwards: %s',
+  async (vendor, isInProject, leftCommands, ends) => {
     const path = join(place.root, 'shop')
     mkdirSync(path)
     const added = makeProjectRegistry(place.userDataDir, { home: place.root }).add(path)
@@ -489,6 +490,7 @@ test.each([
     asked.say('네.')
     asked.finishTurn()
     await answer
+    asked.leftCommands = leftCommands
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
     await ask('agent.newTask', null)
     await vi.advanceTimersByTimeAsync(30 * 60_000)
