@@ -37,11 +37,7 @@ export const isLongPage = (width: number, height: number) => height > 3 * width 
  * size, as large as models see it. A long page then comes in pieces, from top to bottom, that overlap so that each line is
  * whole in one. Resolves with none when it can't be read.
  */
-export async function convertToJpeg(
-  shell: Pick<Shell, 'WebContentsView'>,
-  picture: Buffer,
-  keepsSize = false,
-): Promise<Buffer[]> {
+export async function convertToJpeg(shell: Pick<Shell, 'WebContentsView'>, picture: Buffer, keepsSize = false) {
   const converted = await runInDrawingPage(
     shell,
     `(async () => {
