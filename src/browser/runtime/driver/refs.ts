@@ -27,9 +27,12 @@ const keyOf = ({ frame, backendNodeId, role, name }: BrowserRef) =>
 export function createRefTable() {
   let current = new Map<string, BrowserRef>()
   const identities = new Map<string, RefIdentity>()
+  /** Elements that the page has used for another entry. Their next refs are new ones. */
+  const others = new Set<number>()
   let nextRef = 0
 
   return {
+    others,
     get size() {
       return current.size
     },
@@ -41,9 +44,10 @@ export function createRefTable() {
       const known = new Map([...current].map(([ref, element]) => [keyOf(element), ref]))
       const issued = new Map<string, BrowserRef>()
       const named = new Map<string, RefIdentity>()
-      function issue(element: BrowserRef, isOther = false) {
+      function issue(element: BrowserRef) {
         const { role, name, frame } = element
-        const ref = (!isOther && known.get(keyOf(element))) || `bref_${generation}_${++nextRef}`
+        const isOther = others.delete(element.backendNodeId)
+        const ref = known.get(keyOf(element)) ?? `bref_${generation}_${++nextRef}`
         issued.set(ref, element)
         for (const old of isOther ? identities.values() : []) old.hasTwin ||= old.role === role && old.name === name
         const twin = named.get(role + name)

@@ -110,12 +110,15 @@ function render(items: BrowserSnapshotItem[]) {
   return lines.join('\n')
 }
 
-async function noteRows(command: PageCommand, frame: FrameEntry): Promise<number[]> {
+async function noteRows(command: PageCommand, frame: FrameEntry) {
   const world = await isolatedWorld(command, frame, ROWS_WORLD)
   const serializationOptions = { serialization: 'deep', maxDepth: 1 }
   const found = await command.evaluate(NOTE_ROWS, world, { serializationOptions })
   command.hold(found, frame.sessionId)
-  return found.deepSerializedValue!.value.map(({ value }: SerializedNode) => value.backendNodeId)
+  const { refs } = command.page
+  for (const { value } of found.deepSerializedValue!.value as SerializedNode[]) refs.others.add(value.backendNodeId)
+  // At once, as this look may list only a part of the page, or fail.
+  refs.drop(({ backendNodeId }) => refs.others.has(backendNodeId))
 }
 
 async function readItems(command: PageCommand, options: SnapshotOptions, seen: SeenElements) {
@@ -123,7 +126,7 @@ async function readItems(command: PageCommand, options: SnapshotOptions, seen: S
   const { generation } = page
   const frames = await frameList(command)
   // First: what changes while the page is read must not count as seen.
-  const others = await Promise.all(frames.map((frame) => noteRows(command, frame).catch(unlessEnded)))
+  await Promise.all(frames.map((frame) => noteRows(command, frame).catch(unlessEnded)))
   const [compacted, undrawn] = await Promise.all([
     readCompacted(command, frames, options, seen),
     // A table that draws its rows itself needs scripts.
@@ -134,9 +137,8 @@ async function readItems(command: PageCommand, options: SnapshotOptions, seen: S
   const { issue, issued } = page.refs.begin(generation, page.info().url)
   const items = compacted.items.map(({ role, name, props, backendDOMNodeId: backendNodeId, frame: position }) => {
     const frame = frames[Number(position)]!
-    const isOther = others[Number(position)]?.includes(backendNodeId!)
     return {
-      ...(backendNodeId !== undefined && { ref: issue({ role, name, backendNodeId, frame }, isOther) }),
+      ...(backendNodeId !== undefined && { ref: issue({ role, name, backendNodeId, frame }) }),
       role,
       name,
       props,
