@@ -148,6 +148,13 @@ test.each<[string, SnapshotOptions]>([
   expect(await use(refOf(seen, '보류'))).toBe(STALE)
 })
 
+test('the web app can be used, whatever its scripts have replaced', async () => {
+  const { call, on, page } = await openScreenRig((await openSite(PAGES)).site)
+  await call('screen_navigate', { path: '/own-map' })
+  await on('메모', 'screen_click')
+  expect(await page.executeJavaScript('document.title')).toBe('기록 메모101')
+})
+
 test('a reference never passes on to another order, and no order is refused for ever', async () => {
   const { run, look, use } = await openList('a tab')
   await run('void (orders = [make(101)], draw())')

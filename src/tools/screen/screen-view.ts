@@ -98,7 +98,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
       if (!isStill(item, read.nodes[0])) throw stale
       // A list that draws only its visible rows may use this one for another entry as it comes into view.
       await page.nodeBox(backendNodeId).catch(() => {})
-      if (await page.callOnNode(backendNodeId, IS_OTHER)) throw stale
+      if (await page.callOnNode(backendNodeId, IS_OTHER).catch(() => false)) throw stale
       return await step({ node: backendNodeId, name: item.name, role: item.role })
     } catch (error) {
       throw NODE_GONE_RE.test(messageOf(error)) ? stale : error
