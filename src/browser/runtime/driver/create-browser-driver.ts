@@ -23,8 +23,8 @@ export const createBrowserDriver: CreateBrowserDriver = (
   const page = createPageSession(webContents, { onChange, onPersonWrite, mayOpenPopup })
   const observe = createObserver()
   let isFilling = false
-  /** What the agent has done last; undefined after a look. */
-  let lastStep: unknown
+  /** Since its last look. */
+  let hasActed = false
   const untilSaved = () => leaveField(page).then(() => page.saved)
 
   async function run<Result>(
@@ -56,7 +56,7 @@ export const createBrowserDriver: CreateBrowserDriver = (
           if (!hasCode(error, 'stale_ref')) throw error
           return look()
         })
-        lastStep = undefined
+        hasActed = false
         const messages = await command.readAll<unknown[]>(TAKE_MESSAGES)
         const text = snapshot.text + messageNote(messages.flat()) + (isLoading ? STILL_LOADING : '')
         // The server may take its time with a download: the next look at the page reports it.
@@ -66,22 +66,19 @@ export const createBrowserDriver: CreateBrowserDriver = (
       const wasFilling = isFilling
       isFilling = args.action === 'fill'
       // Code often reads what the last action has brought, and Enter chooses from it. After a choice, many forms draw their
-      // other fields anew, and a button for the whole list would act on the old one.
+      // other fields anew, and a button for the whole list would act on the old one. A list that is drawn anew during a
+      // click gets it in another row, or not at all. A look has waited already.
       const isFirstField = isFilling && !wasFilling
-      const before = lastStep
-      const element = args.action === 'click' ? page.refs.identityOf(args.ref) : undefined
-      lastStep = element ? `${element.role} ${element.name}` : args
-      // A look has waited already. And from row to row, the agent clicks in the list that it has seen: after a wait, other
-      // orders may stand there.
-      const isOtherClick = args.action.startsWith('click') && before !== undefined && before !== lastStep
-      const mayWait = !page.requests.isRestless && (isFirstField || isOtherClick)
+      const isNextClick = args.action.startsWith('click') && hasActed
+      const mayWait = !page.requests.isRestless && (isFirstField || isNextClick)
+      hasActed = true
       if (mayWait || ['evaluate', 'press'].includes(args.action)) await run(context, untilLoaded)
       return run(context, (command) => act({ command, observe }, args), !crossesDocuments(args))
     },
     screenshot: (context) =>
       run(context, async (command) => {
         await untilLoaded(command)
-        lastStep = undefined
+        hasActed = false
         return screenshot(command)
       }),
     ...page.person,
