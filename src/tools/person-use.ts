@@ -7,6 +7,8 @@ const WRITES = /^(\S|Process)$/u
 const PASTES = /^[vㅍ]$/i
 /** How long a click or a key counts as the reason of what the page does next. */
 const REACTION_MS = 5_000
+/** Those in whose document a person has typed. */
+export const typedPages = new WeakSet<ShellWebContents>()
 
 /**
  * Detects whether a person uses a page: has typed or clicked in its document since that arrived. `isActing` tells the
@@ -15,17 +17,16 @@ const REACTION_MS = 5_000
  */
 export function watchPerson(page: ShellWebContents, isActing: () => boolean, onWrite: () => void, onGoOn = () => {}) {
   let actedAt = Number.NEGATIVE_INFINITY
-  let hasTyped = false
   function note(isWriting = false) {
     actedAt = performance.now()
     onGoOn()
     if (!isWriting) return
-    hasTyped = true
+    typedPages.add(page)
     onWrite()
   }
   page.on('did-navigate', () => {
     actedAt = Number.NEGATIVE_INFINITY
-    hasTyped = false
+    typedPages.delete(page)
     onGoOn()
   })
   // The platform may report the agent's input as well.
@@ -37,7 +38,7 @@ export function watchPerson(page: ShellWebContents, isActing: () => boolean, onW
   page.on('context-menu', (_event, { isEditable }) => note(isEditable))
   return {
     isInUse: () => actedAt > Number.NEGATIVE_INFINITY,
-    hasTyped: () => hasTyped,
+    hasTyped: () => typedPages.has(page),
     hasJustActed: () => performance.now() - actedAt < REACTION_MS,
   }
 }

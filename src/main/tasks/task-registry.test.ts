@@ -50,10 +50,17 @@ test('of more than twenty open tasks, those close that nobody has used for twelv
   const silent = await newTask()
   const shop = windows[0]!.views.findLast(({ webContents }) => webContents.getURL().startsWith('http'))!
   answersWith(shop.webContents, new Promise(() => {}))
-  const tabbed = await newTask()
-  await ask(pages('titlebar')[0]!, 'agent.browserAction', { type: 'new-tab' })
-  const tab = windows[0]!.views.find(({ webContents }) => webContents.getURL() === 'about:blank')!
-  tab.webContents.emit('before-mouse-event', {}, { type: 'mouseDown' })
+  async function useTab(event = 'before-mouse-event', input: object = { type: 'mouseDown' }) {
+    const task = await newTask()
+    await ask(pages('titlebar')[0]!, 'agent.browserAction', { type: 'new-tab' })
+    const tab = windows[0]!.views.findLast(({ webContents }) => webContents.getURL() === 'about:blank')!
+    tab.webContents.emit(event, {}, input)
+    return task
+  }
+  const typed = await useTab('before-input-event', { type: 'keyDown', key: 'ㅈ' })
+  const sixth = await useTab()
+  const fifth = await useTab()
+  for (let count = 4; count > 0; count--) await useTab()
   const running = await newTask()
   await talk(running)
   const unread = await newTask()
@@ -79,13 +86,15 @@ test('of more than twenty open tasks, those close that nobody has used for twelv
     onlyOfShop,
     asking,
     silent,
-    tabbed,
+    typed,
+    sixth,
+    fifth,
     running,
     unread,
     reread,
   }
   const closed = Object.entries(tasks).flatMap(([name, { chat }]) => (chat.destroyed ? name : []))
-  expect(closed).toEqual(['first', 'talked', 'sorted'])
+  expect(closed).toEqual(['first', 'talked', 'sorted', 'sixth'])
   const listed = JSON.stringify(rail!.received('agent.onTaskState').at(-1))
   expect([firstId, talked.id].map((id) => listed.includes(id))).toEqual([false, true])
 

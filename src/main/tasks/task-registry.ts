@@ -8,6 +8,7 @@ import type { PageEvent } from '../../shell/page-bridge.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 import { createTaskIpcRouter } from '../../tasks/request-router.js'
 import { buildTaskView } from '../../tasks/tasks.js'
+import { typedPages } from '../../tools/person-use.js'
 import type { WindowFrame } from '../window/window-frame.js'
 
 /** Changes within this time are sent as one task list. */
@@ -83,9 +84,11 @@ export function createTaskRegistry(
     // A shop's notices come through its open tasks.
     const isLastOfShop =
       tenantName && !present().some((one) => one !== runtime && one.state().tenantName === tenantName)
+    // Few sites ask before their text is lost. The web app does.
+    const hasText = runtime.pagesInUse().some((page) => page !== runtime.webAppPage && typedPages.has(page))
     const isNeeded =
       runtime.closed || runtime.busy() || unseen || subagents.some(isActive) || mayRunServers || isLastOfShop
-    return !isNeeded && Date.now() - leftAt.get(runtime)! > UNUSED_MS
+    return !isNeeded && !hasText && Date.now() - leftAt.get(runtime)! > UNUSED_MS
   }
 
   /** In an app that is never quit, all pages would fill the memory. Tasks with used tabs are the last to close. */
