@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createChildProcesses } from './child-processes.js'
@@ -79,6 +80,22 @@ test('what a child has started ends with it when it breaks down at its work', as
   stopTracking()
   processes.killAll()
 }, 10_000)
+
+/** The shell that starts the server lives on for a moment, as when it waits until that responds. */
+const SERVER = 'set -m; (sleep 600 & echo number $!; sleep 0.5); echo number $$; read'
+
+test.skipIf(process.platform === 'win32')('a server that was left running outlives the child', async () => {
+  const processes = createChildProcesses({ pollMs: 50 })
+  const stopTracking = processes.trackDescendants()
+  const child = processes.start('/bin/bash', ['-c', SERVER])
+  const [server] = await readNumbers(child, 2)
+  stopTracking()
+  await processes.end(child)
+  await pause(500)
+  expect(living([server!])).toBe(1)
+  process.kill(server!)
+  processes.killAll()
+})
 
 test.each(['SIGKILL', 'exit'])(
   'nothing outlives an app that ends by %s',

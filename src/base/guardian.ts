@@ -43,6 +43,8 @@ function guard(graceMs: number, pollMs: number, given: typeof processTree) {
       else if (line.startsWith('-')) hasEnded(leader)
       else clearInterval(timer)
       if (line === '>') timer = setInterval(poll, pollMs)
+      // What has been left running on purpose by now, such as a server, no longer belongs to its leader.
+      else if (line === '<') poll()
     }
   })
   const removeFoldersAndExit = async () => {
