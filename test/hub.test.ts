@@ -77,6 +77,13 @@ it('after the password login a conversation goes to Vexly and comes back, also w
   await expect.poll(() => skillsIn(folder)).toEqual(inBoth('saebomgyeol-voice', 'weekly-report'))
   await chat.keyboard.press('Escape')
 
+  /** The menu shows what it held before until it is drawn anew, which would take the button away during a click. */
+  async function openHistoryAgain() {
+    const earlierRow = await chat.locator('.vexly').elementHandle()
+    await button(chat, '대화 기록').click()
+    await earlierRow!.waitForElementState('hidden')
+  }
+
   await ask(chat, '광고 성과 좀 알려줘')
   now += 31 * 86_400_000
   // The shop refuses its tools.
@@ -86,7 +93,7 @@ it('after the password login a conversation goes to Vexly and comes back, also w
   await product.reload()
   await product.getByRole('button', { name: /박도윤/ }).click()
   await expect.poll(() => chat.evaluate('hub.status()')).toMatchObject({ state: 'ready' })
-  await button(chat, '대화 기록').click()
+  await openHistoryAgain()
   shop.setOffline(true)
   await button(chat, '벡슬리로 이어 하기').click()
   await chat.getByText('벡슬리에 먼저 연결해 주세요.').waitFor()
@@ -94,10 +101,7 @@ it('after the password login a conversation goes to Vexly and comes back, also w
   await button(chat, '벡슬리로 이어 하기').click()
   await chat.getByText('벡슬리에 새 대화로 넘겼어요').waitFor()
 
-  const earlierRow = await chat.locator('.vexly').elementHandle()
-  await button(chat, '대화 기록').click()
-  // The menu shows what it held before until it is drawn anew.
-  await earlierRow!.waitForElementState('hidden')
+  await openHistoryAgain()
   await button(chat, '벡슬리 대화 이어 받기').click()
   await button(chat, '광고 성과 좀 알려줘').click()
   const taken = await app.view('chat', [chat])
