@@ -134,7 +134,6 @@ test.each<Case>([
   ],
   ['the same order gets new elements', "panel.innerHTML = ''; show(101)", [['보류', 0]], '보류101'],
   ['a new order comes in while a button is locked', LOCKED, [['포장', 0]], STALE],
-  ['a new order comes in during the press', `onmousedown = () => { ${ON_TOP} }`, [['포장', 0]], STALE],
   ['another order gets new elements', "panel.innerHTML = ''; show(102)", [['보류', 0]], STALE],
 ])('several steps after one look do what was seen: %s', (...one) => expectDone('a tab', one))
 

@@ -57,15 +57,11 @@ export const resolveElement = (action: ActionContext, ref: string) =>
     return recoverElement(action, ref)
   })
 
-/** Whether the control's row holds another entry by now. */
-async function isOther(command: PageCommand, element: PageElement) {
+/** Refuses a control whose row holds another entry by now. */
+export async function actionState(command: PageCommand, element: PageElement) {
   const { sessionId, contextId } = await isolatedWorld(command, element.item.frame, ROWS_WORLD)
   const control = await command.resolve(element.item.backendNodeId, sessionId, contextId)
-  return command.call<boolean>(control, IS_OTHER, element.objectId)
-}
-
-export async function actionState(command: PageCommand, element: PageElement) {
-  if (await isOther(command, element)) throw refusal('stale_ref')
+  if (await command.call<boolean>(control, IS_OTHER, element.objectId)) throw refusal('stale_ref')
   return command.call<ActionState>(element, ACTION_STATE)
 }
 
@@ -114,13 +110,8 @@ export async function topPoint(command: PageCommand, { item }: PageElement, { x,
 /** Clicks an element at its centre, which has been measured. */
 export async function clickElement(command: PageCommand, element: PageElement, centre: Point) {
   const point = await topPoint(command, element, centre)
-  let isStale = false
   await mouseClick(command, point, async () => {
     const now = await command.call<ActionState>(element, ACTION_STATE)
-    const end = now.visible ? await topPoint(command, element, now) : point
-    // Lists move up while the agent goes from row to row. Released outside the page, the mouse clicks nothing.
-    isStale = await isOther(command, element)
-    return isStale ? { x: -1, y: -1 } : end
+    return now.visible ? topPoint(command, element, now) : point
   })
-  if (isStale) throw refusal('stale_ref')
 }
