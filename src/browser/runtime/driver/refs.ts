@@ -20,6 +20,10 @@ interface RefIdentity {
   hasTwin: boolean
 }
 
+/** Frames of other sites number their nodes by themselves. */
+export const nodeOf = ({ frame, backendNodeId }: Pick<BrowserRef, 'frame' | 'backendNodeId'>) =>
+  frame.sessionId + backendNodeId
+
 const keyOf = ({ frame, backendNodeId, role, name }: BrowserRef) =>
   JSON.stringify([frame.frameId, frame.sessionId, backendNodeId, role, name])
 
@@ -28,7 +32,7 @@ export function createRefTable() {
   let current = new Map<string, BrowserRef>()
   const identities = new Map<string, RefIdentity>()
   /** Elements that the page has used for another entry. Their next refs are new ones. */
-  const others = new Set<number>()
+  const others = new Set<string>()
   let nextRef = 0
 
   return {
@@ -46,7 +50,7 @@ export function createRefTable() {
       const named = new Map<string, RefIdentity>()
       function issue(element: BrowserRef) {
         const { role, name, frame } = element
-        const isOther = others.delete(element.backendNodeId)
+        const isOther = others.delete(nodeOf(element))
         const ref = known.get(keyOf(element)) ?? `bref_${generation}_${++nextRef}`
         issued.set(ref, element)
         for (const old of isOther ? identities.values() : []) old.hasTwin ||= old.role === role && old.name === name

@@ -7,6 +7,7 @@ import type { PageCommand } from './command.js'
 import type { FrameEntry } from './frame.js'
 import { backendNodeForSelector, frameList, isolatedWorld } from './frames.js'
 import { isUnread, partlyReadTable, readElement, readWithoutLongTable, type SerializedNode } from './long-tables.js'
+import { nodeOf } from './refs.js'
 import { endsCommand, hasCode, messageFor, refusal, unlessEnded } from './refusals.js'
 
 const MAX_FRAME_ADDRESS = 160
@@ -116,9 +117,10 @@ async function noteRows(command: PageCommand, frame: FrameEntry) {
   const found = await command.evaluate(NOTE_ROWS, world, { serializationOptions })
   command.hold(found, frame.sessionId)
   const { refs } = command.page
-  for (const { value } of found.deepSerializedValue!.value as SerializedNode[]) refs.others.add(value.backendNodeId)
+  for (const { value } of found.deepSerializedValue!.value as SerializedNode[])
+    refs.others.add(nodeOf({ frame, backendNodeId: value.backendNodeId }))
   // At once, as this look may list only a part of the page, or fail.
-  refs.drop(({ backendNodeId }) => refs.others.has(backendNodeId))
+  refs.drop((element) => refs.others.has(nodeOf(element)))
 }
 
 async function readItems(command: PageCommand, options: SnapshotOptions, seen: SeenElements) {
