@@ -92,6 +92,8 @@ const LOCKED = `
   lock(true)
   setTimeout(() => { ${ON_TOP} }, 250)
   setTimeout(lock, 500, false)`
+const SWITCHES =
+  "panel.onmousedown = () => { panel.children[0].textContent = '사진'; panel.children[1].textContent = '' }"
 const CHANGES: Case[] = [
   ['a new order has come in on top', ON_TOP, [['포장', 0]], STALE],
   ['the same, before a number is filled in', ON_TOP, [['수량', 2, '5']], STALE],
@@ -134,6 +136,7 @@ test.each<Case>([
   ],
   ['the same order gets new elements', "panel.innerHTML = ''; show(101)", [['보류', 0]], '보류101'],
   ['a new order comes in while a button is locked', LOCKED, [['포장', 0]], STALE],
+  ['the panel shows something else from the press on, as tabs do', SWITCHES, [['보류', 0]], '보류101'],
   ['another order gets new elements', "panel.innerHTML = ''; show(102)", [['보류', 0]], STALE],
 ])('several steps after one look do what was seen: %s', (...one) => expectDone('a tab', one))
 
