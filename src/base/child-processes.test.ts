@@ -81,28 +81,19 @@ test('what a child has started ends with it when it breaks down at its work', as
   processes.killAll()
 }, 10_000)
 
-/** The shell that starts the command lives on until it gets a line, as when it waits for that. */
-const COMMAND = 'set -m; (sleep 600 & echo number $!; read); echo number $$; read'
+/** The shell that starts the server lives on for a moment, as when it waits until that responds. */
+const SERVER = 'set -m; (sleep 600 & echo number $!; sleep 0.5); echo number $$; read'
 
-test.skipIf(process.platform === 'win32').each([
-  ['a server that was left running outlives the child', false],
-  ['a command that runs on after a stop ends with the child', true],
-])('%s', async (_, wasStopped) => {
-  const processes = createChildProcesses({ pollMs: 60_000 })
-  const child = processes.start('/bin/bash', ['-c', COMMAND], { stdio: 'pipe' })
-  const both = readNumbers(child, 2)
-  await readNumbers(child, 1)
-  // The guardian sees the command.
-  processes.trackDescendants()()
-  await pause(1500)
+test.skipIf(process.platform === 'win32')('a server that was left running outlives the child', async () => {
+  const processes = createChildProcesses({ pollMs: 50 })
   const stopTracking = processes.trackDescendants()
-  child.stdin!.write('\n')
-  const [command] = await both
-  stopTracking(wasStopped)
+  const child = processes.start('/bin/bash', ['-c', SERVER])
+  const [server] = await readNumbers(child, 2)
+  stopTracking()
   await processes.end(child)
   await pause(500)
-  expect(living([command!])).toBe(wasStopped ? 0 : 1)
-  if (!wasStopped) process.kill(command!)
+  expect(living([server!])).toBe(1)
+  process.kill(server!)
   processes.killAll()
 })
 

@@ -37,9 +37,9 @@ export interface ChildProcesses {
   startForUser(command: string, values: readonly string[]): ChildProcess
   /**
    * Polls what the children start until the returned function is called. If a child exits by itself in that time, by a
-   * crash for example, all that it has started is ended too. What runs on after a stop still ends with the child.
+   * crash for example, all that it has started is ended too.
    */
-  trackDescendants(): (wasStopped?: boolean) => void
+  trackDescendants(): () => void
   /** Ends one child and all that it has started; resolves once it has exited. It is killed if it ignores the signal. */
   end(child: ChildProcess, graceMs?: number): Promise<void>
   /** At quit: ends all remaining children. */
@@ -161,10 +161,10 @@ export function createChildProcesses({ pollMs = POLL_MS } = {}): ChildProcesses 
     trackDescendants() {
       if (++jobs === 1) guardian?.stdin?.write('>\n')
       let ended = false
-      return (wasStopped) => {
+      return () => {
         if (ended) return
         ended = true
-        if (--jobs === 0) guardian?.stdin?.write(wasStopped ? '|\n' : '<\n')
+        if (--jobs === 0) guardian?.stdin?.write('<\n')
       }
     },
     end,

@@ -3,8 +3,7 @@ import * as processTree from './process-tree.js'
 
 /**
  * The guardian's program. Each line of its input is a process group that has started ("+12") or ended ("-12"), or
- * starts (">") or stops the polling, with a last poll ("<") or without ("|"), or is a folder to delete when the app
- * exits ("=/tmp/a").
+ * starts (">") or stops ("<") the polling, or is a folder to delete when the app exits ("=/tmp/a").
  * It is passed as source text, so it can't refer to imports: a loader may have renamed them.
  */
 function guard(graceMs: number, pollMs: number, given: typeof processTree) {

@@ -116,7 +116,7 @@ export class AgentSessionBase<Options extends AgentSessionOptions = AgentSession
       const second = await this.#runOnce(input)
       if (this.#turnWasEmpty()) throw errorWithCode('에이전트가 빈 응답을 반환했어요.', 'empty_response')
       return second
-    }).finally(() => stopTracking(this.userCancelled))
+    }).finally(stopTracking)
   }
 
   async #runOnce(input: string | PromptBlock[]) {
