@@ -136,6 +136,12 @@ test.each<Case>([
   ],
   ['the same order gets new elements', "panel.innerHTML = ''; show(101)", [['보류', 0]], '보류101'],
   ['a new order comes in while a button is locked', LOCKED, [['포장', 0]], STALE],
+  [
+    'leaving a field filters the list during the press',
+    `onmousedown = () => { orders.shift(); draw() }`,
+    [['포장', 1]],
+    STALE,
+  ],
   ['the panel shows something else from the press on, as tabs do', SWITCHES, [['보류', 0]], '보류101'],
   ['another order gets new elements', "panel.innerHTML = ''; show(102)", [['보류', 0]], STALE],
 ])('several steps after one look do what was seen: %s', (...one) => expectDone('a tab', one))

@@ -57,11 +57,15 @@ export const resolveElement = (action: ActionContext, ref: string) =>
     return recoverElement(action, ref)
   })
 
-/** Refuses a control whose row holds another entry by now. */
-export async function actionState(command: PageCommand, element: PageElement) {
+/** Whether the control's row holds another entry by now. */
+async function isOther(command: PageCommand, element: PageElement, step = element.objectId) {
   const { sessionId, contextId } = await isolatedWorld(command, element.item.frame, ROWS_WORLD)
   const control = await command.resolve(element.item.backendNodeId, sessionId, contextId)
-  if (await command.call<boolean>(control, IS_OTHER, element.objectId)) throw refusal('stale_ref')
+  return command.call<boolean>(control, IS_OTHER, step)
+}
+
+export async function actionState(command: PageCommand, element: PageElement) {
+  if (await isOther(command, element)) throw refusal('stale_ref')
   return command.call<ActionState>(element, ACTION_STATE)
 }
 
@@ -110,8 +114,14 @@ export async function topPoint(command: PageCommand, { item }: PageElement, { x,
 /** Clicks an element at its centre, which has been measured. */
 export async function clickElement(command: PageCommand, element: PageElement, centre: Point) {
   const point = await topPoint(command, element, centre)
+  let isStale = false
   await mouseClick(command, point, async () => {
     const now = await command.call<ActionState>(element, ACTION_STATE)
-    return now.visible ? topPoint(command, element, now) : point
+    const end = now.visible ? await topPoint(command, element, now) : point
+    // The press leaves a field, which may filter the list. As a step of its own, it may change the texts around, as tabs do.
+    // Released outside the page, the mouse clicks nothing there.
+    isStale = await isOther(command, element, `${element.objectId} pressed`)
+    return isStale ? { x: -1, y: -1 } : end
   })
+  if (isStale) throw refusal('stale_ref')
 }
