@@ -136,7 +136,7 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
   })
 
   test('frames of the same and of another site are read in place and operated', async () => {
-    const { site, other, open, act, click, snapshot, read } = await openTab({ shown })
+    const { site, other, open, act, click, ref, snapshot, read } = await openTab({ shown })
     await open('/frames')
     await act({ action: 'waitFor', frame: '/moving/', text: '옮겨 왔어요' })
     const first = await snapshot()
@@ -167,6 +167,10 @@ describe.each([true, false])('in a tab that is shown: %s', (shown) => {
       expect(await read('document.querySelector("button").textContent', frame)).toBe(`${text} 완료 완료`)
     }
     await expect(read('1', site)).rejects.toEqual(refused('frame_not_found'))
+
+    const save = await ref('저장 완료 완료')
+    await read("void (document.querySelector('iframe').outerHTML += '')")
+    await expect(act({ action: 'click', ref: save })).rejects.toEqual(refused('stale_ref'))
   })
 
   test('a file goes into the field behind a nameless picture, and a choice may close its frame', async () => {

@@ -74,7 +74,7 @@ const PAGES = {
   // An old page without a doctype, whose body scrolls.
   '/old': `<script>onload = () => {
     document.open()
-    document.write('<html style="overflow: hidden"><body style="overflow: auto; height: 100vh"><p style="height: 20000px">')
+    document.write('<html style="overflow: hidden"><body style="overflow: auto; height: 100vh"><button onmousedown="textContent += 1">발송</button><p style="height: 20000px">')
     document.close()
   }</script>`,
   '/filter': `<input aria-label="주문일" onchange="location = '/rows'">`,
@@ -175,6 +175,8 @@ test.each([true, false])('third-party widgets are operated in a tab that is show
 
   await open('/old')
   await until('!document.scrollingElement')
+  await click('발송')
+  await until('document.querySelector("button").textContent === "발송1"')
   await act({ action: 'scroll', deltaY: 2000 })
   await until('document.body.scrollTop === 2000')
 

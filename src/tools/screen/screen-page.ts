@@ -6,6 +6,7 @@ import type { ShellWebContents } from '../../shell/shell.js'
 import { type KeyName, keyEvents } from '../keys.js'
 import { FROM_MIDDLE, leaveField, type Point, pressMouse, type TypedPage } from '../page-input.js'
 import { watchPerson } from '../person-use.js'
+import { IS_OTHER } from '../rows.js'
 import { REMOVE_CALLOUT_SCRIPT } from './screen-page-scripts.js'
 
 const DISCONNECTED = '화면 연결이 끊겼어요. 잠시 뒤 다시 시도하세요.'
@@ -186,9 +187,16 @@ export function createScreenPage(view: ShellWebContents) {
     },
 
     /** Clicks at a point, where the given element is. */
-    mouseClick(point: Point, clickCount: number, target: number | null): Promise<void> {
-      const centre = target === null ? undefined : async () => (await measure(target)).centre
-      return pressMouse(this, send, point, clickCount, centre)
+    async mouseClick(point: Point, clickCount: number, target: number | null): Promise<void> {
+      let isOther = false
+      async function centre(node: number) {
+        const found = await measure(node)
+        isOther = await page.callOnNode<boolean>(node, IS_OTHER, true)
+        // Released outside the page, the mouse clicks nothing there.
+        return isOther ? { x: -1, y: -1 } : found.centre
+      }
+      await pressMouse(this, send, point, clickCount, target === null ? undefined : () => centre(target))
+      if (isOther) throw new Error('The node does not belong to the entry any more')
     },
 
     async keyPress(key: KeyName) {

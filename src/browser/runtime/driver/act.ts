@@ -10,7 +10,7 @@ import {
 import type { ActArguments, ActResult } from '../tab-driver.js'
 import { click, clickAt, clickText, isOutOfReach } from './click.js'
 import type { PageCommand } from './command.js'
-import { type ActionContext, clickElement, resolveElement, scrollIntoView, waitForActionable } from './elements.js'
+import { clickElement, resolveElement, scrollIntoView, waitForActionable } from './elements.js'
 import { evaluate, waitFor } from './evaluate.js'
 import { MAIN_SESSION } from './frame.js'
 import { keepRendering, pressKey } from './input.js'
@@ -28,12 +28,13 @@ const RENDERS_NOTHING = ['back', 'forward', 'reload', 'dialog', 'click']
 const NO_SELECT = 'select 요소가 아니에요. click으로 열어 항목을 누르세요.'
 /** A script has made a list of its own in front, which would not follow. */
 const HIDDEN_SELECT = '가려진 select예요. 화면에 보이는 목록을 click으로 열어 항목을 누르세요.'
+const ANSWERED_NO = '대화창은 이미 취소로 닫혔어요. 그 동작은 되지 않았어요.'
 const OPENS_FIRST = '아직 잠긴 칸이에요. 먼저 click으로 눌러 목록을 열어 보세요.'
 
-async function readyElement(action: ActionContext, ref: string, editable = false) {
-  const element = await resolveElement(action, ref)
-  await scrollIntoView(action.command, element)
-  const state = await waitForActionable(action, element, { editable }).catch((error: unknown) => {
+async function readyElement(command: PageCommand, ref: string, editable = false) {
+  const element = await resolveElement(command, ref)
+  await scrollIntoView(command, element)
+  const state = await waitForActionable(command, element, { editable }).catch((error: unknown) => {
     const isList = element.item.role === 'combobox' && hasCode(error, 'element_readonly')
     throw isList ? refusal('element_readonly', OPENS_FIRST) : error
   })
@@ -41,12 +42,11 @@ async function readyElement(action: ActionContext, ref: string, editable = false
 }
 
 /** Presses a field and fills it in. What the page does in response, such as moving on, is no failure. */
-async function fill(action: ActionContext, ref: string, text: string): Promise<ActResult> {
-  const { command } = action
-  const element = await readyElement(action, ref, true)
+async function fill(command: PageCommand, ref: string, text: string): Promise<ActResult> {
+  const element = await readyElement(command, ref, true)
   const kind = await command.call<FieldKind>(element, FIELD_KIND)
   if (kind.takes !== 'text' && kind.takes !== 'value') throw refusal('element_unavailable')
-  const isReachable = !element.state.obscured && !isOutOfReach(action, element)
+  const isReachable = !element.state.obscured && !isOutOfReach(command, element)
   // Many pages save a new record once its first field is left, and give it an address while the next one is filled in.
   command.outliveAddress()
   const { generation } = command.page
@@ -72,10 +72,9 @@ async function fill(action: ActionContext, ref: string, text: string): Promise<A
   }
 }
 
-async function select(action: ActionContext, ref: string, wanted: string): Promise<ActResult> {
-  const { command } = action
+async function select(command: PageCommand, ref: string, wanted: string): Promise<ActResult> {
   try {
-    const element = await readyElement(action, ref)
+    const element = await readyElement(command, ref)
     command.willChange()
     const { value, isReset } = await command.call<Chosen>(element, SELECT, wanted, NO_SELECT)
     return { value, ...(isReset && { verification: 'unverified' }) }
@@ -98,9 +97,8 @@ async function refocus(command: PageCommand) {
   if (element) await command.call(element, REFOCUS)
 }
 
-async function press(action: ActionContext, key: string, ref?: string) {
-  const { command } = action
-  const element = ref ? await readyElement(action, ref) : undefined
+async function press(command: PageCommand, key: string, ref?: string) {
+  const element = ref ? await readyElement(command, ref) : undefined
   const { generation } = command.page
   const { url } = command.page.info()
   if (element) await command.send('DOM.focus', { objectId: element.objectId }, element.sessionId)
@@ -120,34 +118,32 @@ async function press(action: ActionContext, key: string, ref?: string) {
 
 async function answerDialog(command: PageCommand, accept: boolean, promptText?: string) {
   const { page } = command
-  if (!page.info().dialog) throw refusal('dialog_missing')
   command.willChange()
   await page.answerDialog({ accept, ...(promptText !== undefined && { promptText }) })
   // The page goes on, and may ask again.
   return report(command)
 }
 
-async function perform(action: ActionContext, args: ActArguments): Promise<ActResult> {
-  const { command } = action
+async function perform(command: PageCommand, args: ActArguments): Promise<ActResult> {
   switch (args.action) {
     case 'back':
     case 'forward':
     case 'reload':
       return history(command, args.action)
     case 'click':
-      return click(action, args.ref)
+      return click(command, args.ref)
     case 'clickAt':
       return clickAt(command, args)
     case 'clickText':
       return clickText(command, args)
     case 'fill':
-      return fill(action, args.ref, args.text)
+      return fill(command, args.ref, args.text)
     case 'select':
-      return select(action, args.ref, args.value)
+      return select(command, args.ref, args.value)
     case 'upload':
-      return upload(action, args.ref, args.files)
+      return upload(command, args.ref, args.files)
     case 'press':
-      return press(action, args.key, args.ref)
+      return press(command, args.key, args.ref)
     case 'scroll':
       await requirePageFocus(command)
       command.willChange()
@@ -163,14 +159,16 @@ async function perform(action: ActionContext, args: ActArguments): Promise<ActRe
 }
 
 /** Carries out one action of `browser_act`. */
-export async function act(action: ActionContext, args: ActArguments) {
-  const { command } = action
+export async function act(command: PageCommand, args: ActArguments) {
   command.check()
+  if (args.action === 'dialog' && !command.page.info().dialog) {
+    throw refusal('dialog_missing', 'canceledPrompt' in command.page.takeStarted() ? ANSWERED_NO : undefined)
+  }
   command.page.resetStarted()
   if (!['fill', 'select'].includes(args.action)) await command.page.filtered
   try {
     if (!RENDERS_NOTHING.includes(args.action)) await keepRendering(command)
-    return await perform(action, args)
+    return await perform(command, args)
   } catch (error) {
     if (!command.isDispatched) throw error
     if (hasCode(error, 'dialog_open') && !['upload', 'click', 'fill'].includes(args.action)) return report(command)

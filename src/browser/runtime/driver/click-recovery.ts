@@ -1,7 +1,7 @@
 import { type BrowserError, errorCode, isBrowserError } from '../browser-error.js'
 import type { ActResult, RecoveryStep } from '../tab-driver.js'
+import type { PageCommand } from './command.js'
 import {
-  type ActionContext,
   clickElement,
   type PageElement,
   requireActionable,
@@ -22,8 +22,7 @@ interface RecoveryAttempt {
   deliver(): Promise<Omit<RecoveryStep, 'step' | 'ok'> | undefined>
 }
 
-function recoveryAttempts(action: ActionContext, ref: string, element: PageElement): RecoveryAttempt[] {
-  const { command } = action
+function recoveryAttempts(command: PageCommand, ref: string, element: PageElement): RecoveryAttempt[] {
   return [
     { step: 'dom', inputMode: 'dom', deliver: async () => ({ target: await domClick(command, element) }) },
     {
@@ -32,7 +31,7 @@ function recoveryAttempts(action: ActionContext, ref: string, element: PageEleme
       async prepare() {
         await pressKey(command, 'Escape', element.sessionId)
         await command.sleep(120)
-        await waitForActionable(action, element, { hit: true })
+        await waitForActionable(command, element, { hit: true })
       },
       async deliver() {
         await clickElement(command, element, await requireActionable(command, element))
@@ -44,7 +43,7 @@ function recoveryAttempts(action: ActionContext, ref: string, element: PageEleme
       inputMode: 'dom',
       prepare: () => command.sleep(150).then(command.check),
       async deliver() {
-        const again = await resolveElement(action, ref).catch(unlessEnded)
+        const again = await resolveElement(command, ref).catch(unlessEnded)
         return { target: await domClick(command, again ?? element) }
       },
     },
@@ -72,13 +71,12 @@ function recoveryAttempts(action: ActionContext, ref: string, element: PageEleme
 }
 
 /** Retries a click whose element is covered, hidden or mere text. The result, or the error, lists every attempt. */
-export async function recoverClick(action: ActionContext, ref: string, element: PageElement, native: BrowserError) {
-  const { command } = action
+export async function recoverClick(command: PageCommand, ref: string, element: PageElement, native: BrowserError) {
   const trace: RecoveryStep[] = [{ step: 'native', ok: false, code: native.code }]
   const readChecked = () => command.call<CheckState>(element, CHECKED).catch(() => undefined)
   const before = await readChecked()
 
-  for (const { step, inputMode, prepare, deliver } of recoveryAttempts(action, ref, element)) {
+  for (const { step, inputMode, prepare, deliver } of recoveryAttempts(command, ref, element)) {
     // It closes what covers the element. Nothing else may close: a dialog would take along what was typed in it.
     if (step === 'escape' && native.code !== 'element_obscured') {
       trace.push({ step, ok: false })

@@ -4,14 +4,7 @@ import { isBrowserError } from '../browser-error.js'
 import type { ActArguments, ActResult } from '../tab-driver.js'
 import { recoverClick } from './click-recovery.js'
 import type { PageCommand, Remote } from './command.js'
-import {
-  type ActionContext,
-  clickElement,
-  type PageElement,
-  resolveElement,
-  scrollIntoView,
-  waitForActionable,
-} from './elements.js'
+import { clickElement, type PageElement, resolveElement, scrollIntoView, waitForActionable } from './elements.js'
 import { MAIN_SESSION } from './frame.js'
 import { frameTarget } from './frames.js'
 import { clickPoint, domClick, keepRendering } from './input.js'
@@ -44,18 +37,17 @@ async function verifyChecked(command: PageCommand, element: Remote, before: Chec
 }
 
 /** The browser looks for a cross-site iframe where it was last drawn, and a hidden page is drawn seldom. */
-export const isOutOfReach = ({ command }: ActionContext, { sessionId }: PageElement) =>
+export const isOutOfReach = (command: PageCommand, { sessionId }: PageElement) =>
   command.page.rendersHidden && sessionId !== MAIN_SESSION
 
-export async function click(action: ActionContext, ref: string): Promise<ActResult> {
-  const { command } = action
-  const [element] = await Promise.all([resolveElement(action, ref), keepRendering(command)])
+export async function click(command: PageCommand, ref: string): Promise<ActResult> {
+  const [element] = await Promise.all([resolveElement(command, ref), keepRendering(command)])
   const { field } = command.page
   let fields: ActResult = { inputMode: 'cdp' }
   try {
     await scrollIntoView(command, element)
-    const byEvents = isOutOfReach(action, element)
-    const centre = await waitForActionable(action, element, { hit: !byEvents })
+    const byEvents = isOutOfReach(command, element)
+    const centre = await waitForActionable(command, element, { hit: !byEvents })
     const before = await command.call<CheckState>(element, CHECKED)
     if (byEvents) {
       fields = { inputMode: 'dom', verification: 'unverified' }
@@ -71,7 +63,7 @@ export async function click(action: ActionContext, ref: string): Promise<ActResu
       throw refusal('element_not_visible', OPTION_COPY)
     }
     if (isBrowserError(error) && hasCode(error, 'element_obscured', 'element_unavailable', 'element_not_visible')) {
-      return recoverClick(action, ref, element, error)
+      return recoverClick(command, ref, element, error)
     }
     // The page asks something because a field was left: the press went no further than that.
     const hasOnlyLeft = hasCode(error, 'dialog_open') && field?.isLeft === false && command.page.field === field

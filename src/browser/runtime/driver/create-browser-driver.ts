@@ -73,7 +73,7 @@ export const createBrowserDriver: CreateBrowserDriver = (
       const mayWait = !page.requests.isRestless && (isFirstField || isNextClick)
       hasActed = true
       if (mayWait || ['evaluate', 'press'].includes(args.action)) await run(context, untilLoaded)
-      return run(context, (command) => act({ command, observe }, args), !crossesDocuments(args))
+      return run(context, (command) => act(command, args), !crossesDocuments(args))
     },
     screenshot: (context) =>
       run(context, async (command) => {

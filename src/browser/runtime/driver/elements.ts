@@ -7,65 +7,45 @@ import { mouseClick } from './input.js'
 import { ACTION_STATE, type ActionState, OWNER } from './page-functions.js'
 import type { BrowserRef } from './refs.js'
 import { hasCode, refusal, unlessEnded } from './refusals.js'
-import type { Observe } from './snapshot.js'
 
 /** How long an action waits for its element to become usable, and the interval of its checks. */
 const ACTION_WAIT_MS = 1_200
 const ACTION_POLL_MS = 50
 
-export type PageElement = Remote & { item: BrowserRef }
-
-/** What the steps of one action share. */
-export interface ActionContext {
-  command: PageCommand
-  observe: Observe
-}
-
-/** Reads only this one node again: it must still have the role and the name that the agent saw. */
-async function liveElement(command: PageCommand, ref: string): Promise<PageElement> {
-  const item = command.page.refs.get(ref)
-  if (!item) throw refusal('stale_ref')
-  const { backendNodeId, frame } = item
-  const read = await command
-    .send('Accessibility.getPartialAXTree', { backendNodeId, fetchRelatives: false }, frame.sessionId)
-    .catch(unlessEnded)
-  if (!isStill(item, read?.nodes[0]) || !command.page.refs.get(ref)) throw refusal('stale_ref')
-  return { ...(await command.resolve(backendNodeId, frame.sessionId)), item }
-}
+/** `control` is the same element in the world in which rows are compared. */
+export type PageElement = Remote & { item: BrowserRef; control: Remote }
 
 /**
- * Pages often replace elements: falls back to the only one with the same role and name at the same address. One of several
- * is never replaced: after the button of one entry has gone, the only one left belongs to another entry.
+ * The element must still have the role and the name that the agent saw. Pages often replace elements: then it is the only
+ * one that has both now, if it was at the look. After the button of one entry has gone, the only one left is another's.
  */
-async function recoverElement({ command, observe }: ActionContext, ref: string) {
-  const identity = command.page.refs.identityOf(ref)
-  if (!identity || identity.isIframe || identity.hasTwin || identity.url !== command.page.info().url)
-    throw refusal('stale_ref')
-  const snapshot = await observe(command).catch(unlessEnded)
-  const [match, another] =
-    snapshot?.items.filter(
-      ({ frame, role, name }) => frame === undefined && role === identity.role && name === identity.name,
-    ) ?? []
-  if (another) throw refusal('element_ambiguous')
-  if (!match?.ref || identity.hasTwin) throw refusal(snapshot?.dialog ? 'dialog_open' : 'stale_ref')
-  return liveElement(command, match.ref)
+export async function resolveElement(command: PageCommand, ref: string): Promise<PageElement> {
+  const item = command.page.refs.get(ref)
+  if (item?.url !== command.page.info().url) throw refusal('stale_ref')
+  const { frame } = item
+  const { sessionId } = frame
+  const world = await isolatedWorld(command, frame, ROWS_WORLD).catch(unlessEnded)
+  if (!world) throw refusal('stale_ref')
+  let { backendNodeId } = item
+  const read = await command
+    .send('Accessibility.getPartialAXTree', { backendNodeId, fetchRelatives: false }, sessionId)
+    .catch(unlessEnded)
+  if (!isStill(item, read?.nodes[0])) {
+    const root = await command.evalObject('document', world)
+    const query = { objectId: root?.objectId, role: item.role }
+    const alike = await command.send('Accessibility.queryAXTree', query, sessionId)
+    const [match, another] = alike.nodes.filter((node) => isStill(item, node))
+    if (!match?.backendDOMNodeId || item.hasTwin || item.isOld) throw refusal('stale_ref')
+    if (another) throw refusal('element_ambiguous')
+    backendNodeId = match.backendDOMNodeId
+  }
+  const control = await command.resolve(backendNodeId, sessionId, world.contextId)
+  return { ...(await command.resolve(backendNodeId, sessionId)), item: { ...item, backendNodeId }, control }
 }
 
-export const resolveElement = (action: ActionContext, ref: string) =>
-  liveElement(action.command, ref).catch((error: unknown) => {
-    if (!hasCode(error, 'stale_ref')) throw error
-    return recoverElement(action, ref)
-  })
-
-/** Whether the control's row holds another entry by now. */
-async function isOther(command: PageCommand, element: PageElement, step = element.objectId) {
-  const { sessionId, contextId } = await isolatedWorld(command, element.item.frame, ROWS_WORLD)
-  const control = await command.resolve(element.item.backendNodeId, sessionId, contextId)
-  return command.call<boolean>(control, IS_OTHER, step)
-}
-
+/** The row of a control must hold the entry that the agent saw. */
 export async function actionState(command: PageCommand, element: PageElement) {
-  if (await isOther(command, element)) throw refusal('stale_ref')
+  if (await command.call<boolean>(element.control, IS_OTHER)) throw refusal('stale_ref')
   return command.call<ActionState>(element, ACTION_STATE)
 }
 
@@ -86,7 +66,7 @@ export async function requireActionable(command: PageCommand, element: PageEleme
   return state
 }
 
-export async function waitForActionable({ command }: ActionContext, element: PageElement, needs?: Needs) {
+export async function waitForActionable(command: PageCommand, element: PageElement, needs?: Needs) {
   const deadline = Date.now() + ACTION_WAIT_MS
   for (;;) {
     try {
@@ -114,14 +94,15 @@ export async function topPoint(command: PageCommand, { item }: PageElement, { x,
 /** Clicks an element at its centre, which has been measured. */
 export async function clickElement(command: PageCommand, element: PageElement, centre: Point) {
   const point = await topPoint(command, element, centre)
-  let isStale = false
+  let missed = ''
   await mouseClick(command, point, async () => {
+    // The press leaves a field, which may filter the list, and a person may be scrolling it.
     const now = await command.call<ActionState>(element, ACTION_STATE)
-    const end = now.visible ? await topPoint(command, element, now) : point
-    // The press leaves a field, which may filter the list. As a step of its own, it may change the texts around, as tabs do.
+    if (await command.call<boolean>(element.control, IS_OTHER, true)) missed = 'stale_ref'
+    else if (now.visible && !now.pressed) missed = 'element_obscured'
+    else return now.visible ? topPoint(command, element, now) : point
     // Released outside the page, the mouse clicks nothing there.
-    isStale = await isOther(command, element, `${element.objectId} pressed`)
-    return isStale ? { x: -1, y: -1 } : end
+    return { x: -1, y: -1 }
   })
-  if (isStale) throw refusal('stale_ref')
+  if (missed) throw refusal(missed)
 }

@@ -45,6 +45,8 @@ export interface ActionState {
   visible: boolean
   /** Something else would get a click. */
   obscured: boolean
+  /** The mouse is down on it. */
+  pressed: boolean
   disabled: boolean
   readOnly: boolean
   /** Where to press it, in the viewport of its own frame. */
@@ -82,6 +84,8 @@ export const ACTION_STATE = `function () {
     visible: isShown(this) && style.pointerEvents !== 'none' && (this.localName === 'textarea' || !isSqueezed(this)),
     disabled: this.disabled === true || this.matches(':disabled'),
     readOnly: this.readOnly === true,
+    // In a page without a doctype, a bare ":active" only finds links.
+    pressed: this.matches(':is(:active)') || Boolean(drawn && drawn.matches(':is(:active)')),
     obscured: !owner && !(hit && hit === this.getRootNode().host && this.querySelector('slot')),
     x,
     y,

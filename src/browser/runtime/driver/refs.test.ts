@@ -3,23 +3,24 @@ import { createRefTable, nodeOf } from './refs.js'
 
 const elementOf = (sessionId: string) => {
   const frame = { frameId: sessionId, sessionId, documentId: '', url: '', owners: [] }
-  return { role: 'button', name: '보류', backendNodeId: 7, frame }
+  return { role: 'button', name: '보류', backendNodeId: 7, frame, url: '' }
 }
 
 test('a used-up reference finds no other order, also below a frame whose nodes have the same numbers', () => {
   const refs = createRefTable()
-  const look = (...elements: ReturnType<typeof elementOf>[]) => {
-    const { issue, issued } = refs.begin(1, '')
-    const names = elements.map(issue)
-    refs.replace(issued)
-    return names
-  }
   const button = elementOf('')
-  const [seen] = look(button)
-  refs.others.add(nodeOf(button))
-  refs.drop((element) => refs.others.has(nodeOf(element)))
+  const inFrame = { ...elementOf('advertisement'), name: '보기' }
+  const [seen, kept] = [button, inFrame].map(refs.begin(1))
+  refs.drop((element) => nodeOf(element) === nodeOf(button))
 
-  look({ ...elementOf('advertisement'), name: '보기' }, button)
+  expect([inFrame, button].map(refs.begin(1))[0]).toBe(kept)
   expect(refs.get(seen!)).toBeUndefined()
-  expect(refs.identityOf(seen!)).toMatchObject({ hasTwin: true })
+})
+
+test('an element that once had a twin never counts as the only one of its name', () => {
+  const refs = createRefTable()
+  const [first, second] = [elementOf(''), { ...elementOf(''), backendNodeId: 8 }]
+  const [ref] = [first, second].map(refs.begin(1))
+  expect([first].map(refs.begin(1))).toEqual([ref])
+  expect(refs.get(ref!)).toMatchObject({ hasTwin: true })
 })

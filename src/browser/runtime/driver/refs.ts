@@ -1,6 +1,6 @@
 import type { FrameEntry } from './frame.js'
 
-const MAX_IDENTITIES = 2_000
+const MAX_REFS = 2_000
 
 /** The element behind a ref. */
 export interface BrowserRef {
@@ -8,16 +8,12 @@ export interface BrowserRef {
   name: string
   backendNodeId: number
   frame: FrameEntry
-}
-
-/** Stored to find a ref's element again after the page has replaced it. */
-interface RefIdentity {
-  role: string
-  name: string
+  /** The address of the page around it. */
   url: string
-  isIframe: boolean
-  /** Another element of its snapshot, or a later one for another entry, has the same role and name. */
-  hasTwin: boolean
+  /** Another element of a snapshot had the same role and name. */
+  hasTwin?: boolean
+  /** A later snapshot didn't have it: if it has been replaced since, nobody knows by what. */
+  isOld?: boolean
 }
 
 /** Frames of other sites number their nodes by themselves. */
@@ -27,55 +23,43 @@ export const nodeOf = ({ frame, backendNodeId }: Pick<BrowserRef, 'frame' | 'bac
 const keyOf = ({ frame, backendNodeId, role, name }: BrowserRef) =>
   JSON.stringify([frame.frameId, frame.sessionId, backendNodeId, role, name])
 
-/** The refs of a tab's last snapshot. A ref is never reused for another element. */
+/** The refs of a document, of all its snapshots. A ref is never reused for another element. */
 export function createRefTable() {
-  let current = new Map<string, BrowserRef>()
-  const identities = new Map<string, RefIdentity>()
-  /** Elements that the page has used for another entry. Their next refs are new ones. */
-  const others = new Set<string>()
+  const refs = new Map<string, BrowserRef>()
   let nextRef = 0
 
   return {
-    others,
     get size() {
-      return current.size
+      return refs.size
     },
-    get: (ref: string) => current.get(ref),
-    identityOf: (ref: string) => identities.get(ref),
+    get: (ref: string) => refs.get(ref),
+    clear: () => refs.clear(),
 
-    /** Names the elements of one snapshot. An element that has a ref keeps it. `issued` is for `replace`. */
-    begin(generation: number, url: string) {
-      const known = new Map([...current].map(([ref, element]) => [keyOf(element), ref]))
-      const issued = new Map<string, BrowserRef>()
-      const named = new Map<string, RefIdentity>()
-      function issue(element: BrowserRef) {
-        const { role, name, frame } = element
-        const isOther = others.delete(nodeOf(element))
+    /** Names the elements of one snapshot. An element that has a ref keeps it. */
+    begin(generation: number) {
+      const known = new Map([...refs].map(([ref, element]) => [keyOf(element), ref]))
+      const named = new Map<string, BrowserRef>()
+      for (const element of refs.values()) element.isOld = true
+      return (element: BrowserRef) => {
         const ref = known.get(keyOf(element)) ?? `bref_${generation}_${++nextRef}`
-        issued.set(ref, element)
-        for (const old of isOther ? identities.values() : []) old.hasTwin ||= old.role === role && old.name === name
-        const twin = named.get(role + name)
+        const name = element.role + element.name
+        const twin = named.get(name)
         if (twin) twin.hasTwin = true
         // In a closer look at a part of the page it may stand alone.
-        const hasTwin = Boolean(twin ?? identities.get(ref)?.hasTwin)
-        const identity = { role, name, url, isIframe: frame.owners.length > 0, hasTwin }
-        named.set(role + name, identity)
-        identities.set(ref, identity)
-        if (identities.size > MAX_IDENTITIES) identities.delete(identities.keys().next().value!)
+        const issued = { ...element, hasTwin: Boolean(twin ?? refs.get(ref)?.hasTwin) }
+        named.set(name, issued)
+        refs.delete(ref)
+        refs.set(ref, issued)
+        if (refs.size > MAX_REFS) refs.delete(refs.keys().next().value!)
         return ref
       }
-      return { issue, issued }
-    },
-
-    replace(refs: Map<string, BrowserRef>) {
-      current = refs
     },
 
     /** Returns whether any was dropped. */
     drop(isGone: (element: BrowserRef) => boolean) {
-      const before = current.size
-      for (const [ref, element] of current) if (isGone(element)) current.delete(ref)
-      return current.size < before
+      const before = refs.size
+      for (const [ref, element] of refs) if (isGone(element)) refs.delete(ref)
+      return refs.size < before
     },
   }
 }

@@ -95,8 +95,10 @@ export function createPageSession(
 
   function invalidate(isSameDocument = false) {
     generation++
-    if (!isSameDocument) documents++
-    refs.replace(new Map())
+    if (!isSameDocument) {
+      documents++
+      refs.clear()
+    }
     requests.mayHaveStarted = true
     setDialog()
   }

@@ -116,11 +116,10 @@ async function noteRows(command: PageCommand, frame: FrameEntry) {
   const serializationOptions = { serialization: 'deep', maxDepth: 1 }
   const found = await command.evaluate(NOTE_ROWS, world, { serializationOptions })
   command.hold(found, frame.sessionId)
-  const { refs } = command.page
-  for (const { value } of found.deepSerializedValue!.value as SerializedNode[])
-    refs.others.add(nodeOf({ frame, backendNodeId: value.backendNodeId }))
+  const nodes = found.deepSerializedValue!.value as SerializedNode[]
+  const others = new Set(nodes.map(({ value }) => nodeOf({ frame, backendNodeId: value.backendNodeId })))
   // At once, as this look may list only a part of the page, or fail.
-  refs.drop((element) => refs.others.has(nodeOf(element)))
+  command.page.refs.drop((element) => others.has(nodeOf(element)))
 }
 
 async function readItems(command: PageCommand, options: SnapshotOptions, seen: SeenElements) {
@@ -136,11 +135,12 @@ async function readItems(command: PageCommand, options: SnapshotOptions, seen: S
   ])
   if (page.generation !== generation) throw refusal('stale_ref')
 
-  const { issue, issued } = page.refs.begin(generation, page.info().url)
+  const issue = page.refs.begin(generation)
+  const { url } = page.info()
   const items = compacted.items.map(({ role, name, props, backendDOMNodeId: backendNodeId, frame: position }) => {
     const frame = frames[Number(position)]!
     return {
-      ...(backendNodeId !== undefined && { ref: issue({ role, name, backendNodeId, frame }) }),
+      ...(backendNodeId !== undefined && { ref: issue({ role, name, backendNodeId, frame, url }) }),
       role,
       name,
       props,
@@ -153,7 +153,6 @@ async function readItems(command: PageCommand, options: SnapshotOptions, seen: S
   const note =
     (compacted.truncatedCount > 0 ? CUT : '') + (undrawn.includes(true) && showsRows ? `\n(${UNDRAWN_ROWS})` : '')
   if (options.maxChars && Buffer.byteLength(text + note) > options.maxChars) throw refusal('snapshot_too_large')
-  page.refs.replace(issued)
   return { items, text, note }
 }
 
@@ -186,5 +185,3 @@ export function createObserver() {
     }
   }
 }
-
-export type Observe = ReturnType<typeof createObserver>

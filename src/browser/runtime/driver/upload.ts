@@ -3,7 +3,6 @@ import { isAbsolute, resolve } from 'node:path'
 import type { ActResult } from '../tab-driver.js'
 import type { PageCommand, Remote } from './command.js'
 import {
-  type ActionContext,
   actionState,
   clickElement,
   type PageElement,
@@ -75,8 +74,7 @@ async function findFileInput(command: PageCommand, own: string) {
 }
 
 /** Clicks a control with the mouse and catches the file chooser that it opens. */
-async function openChooser(action: ActionContext, element: PageElement) {
-  const { command } = action
+async function openChooser(command: PageCommand, element: PageElement) {
   const { page } = command
   const { sessionId } = element
   let stopListening = () => {}
@@ -88,7 +86,7 @@ async function openChooser(action: ActionContext, element: PageElement) {
   try {
     await command.send('Page.setInterceptFileChooserDialog', { enabled: true }, sessionId)
     await scrollIntoView(command, element)
-    const centre = await waitForActionable(action, element, { hit: true })
+    const centre = await waitForActionable(command, element, { hit: true })
     await clickElement(command, element, centre)
     const late = command.sleep(CHOOSER_MS).then(() => undefined)
     const chooser =
@@ -104,10 +102,9 @@ async function openChooser(action: ActionContext, element: PageElement) {
   }
 }
 
-export async function upload(action: ActionContext, ref: string, paths: string[]): Promise<ActResult> {
-  const { command } = action
+export async function upload(command: PageCommand, ref: string, paths: string[]): Promise<ActResult> {
   const files = await localFiles(paths)
-  let element = await resolveElement(action, ref)
+  let element = await resolveElement(command, ref)
   // Where a picture without a name opens the chooser, the agent has only a text to point at.
   if (element.item.role === 'StaticText') {
     const around = await command.callOn(element, CLICKABLE_ANCESTOR, [], {})
@@ -118,7 +115,7 @@ export async function upload(action: ActionContext, ref: string, paths: string[]
   if (over) element = { ...element, ...over }
   const state = await actionState(command, element)
   if (state.file && state.disabled) throw refusal('element_disabled')
-  const chooser = state.file ? undefined : await openChooser(action, element)
+  const chooser = state.file ? undefined : await openChooser(command, element)
   if (files.length > 1 && !(chooser ?? state).multiple) throw refusal('too_many_files')
 
   const input = chooser
