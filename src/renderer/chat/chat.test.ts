@@ -222,6 +222,49 @@ test('a permission is given only by one of its own words; anything else waits as
   expect(await called('agent.answer')).toEqual(['agent.answer', 'q', { answers: { p: ['허용'] } }])
 })
 
+test.each<{ name: string; before: string[]; after: string[]; presses: number }>([
+  { name: 'begun before it came', before: ['응 아까 표 고마', ''], after: ['워', ''], presses: 2 },
+  { name: 'whose first syllable was being composed', before: ['ㅇ'], after: ['응', ''], presses: 2 },
+  { name: 'that replace those begun before', before: ['고마워', ''], after: [], presses: 3 },
+  { name: 'begun after it came', before: [], after: ['ㄴ', '네', ''], presses: 1 },
+  { name: 'that replace others', before: ['고마워', ''], after: ['Control+a', 'Delete', 'ㄴ', '네', ''], presses: 1 },
+])('words $name answer a question by Enter number $presses', async ({ before, after, presses }) => {
+  const { page, send, calls, called, input } = await openChat({ answers: { 'agent.answer': () => ({ ok: true }) } })
+  await page.keyboard.type('쿠폰 문자 준비해 줘')
+  await page.keyboard.press('Enter')
+  const keyboard = await page.context().newCDPSession(page)
+  /** Composes each text in place of the one before; an empty one ends the composition. */
+  async function compose(texts: string[]) {
+    for (const [index, text] of texts.entries()) {
+      if (/^[A-Z]/.test(text)) await page.keyboard.press(text)
+      else if (!text) await keyboard.send('Input.insertText', { text: texts[index - 1]! })
+      else {
+        const end = text.length
+        await keyboard.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end })
+      }
+    }
+  }
+  await compose(before)
+  const question = { id: 'p', question: '지금 보낼까요?', options: [], multiSelect: false, allowOther: true }
+  await send('agent.onAsk', { askId: 'q', request: { kind: 'question', questions: [question] } })
+  await compose(after)
+  if (presses > 1) {
+    // The second one comes too soon to be meant, and the third one is that of a text which goes on.
+    for (const key of ['Enter', 'Enter']) await page.keyboard.press(key)
+    await page.getByText('질문이 왔어요').waitFor()
+    await page.waitForTimeout(1_000)
+    for (const key of ['!', 'Enter']) await page.keyboard.press(key)
+    expect(calls.some(([name]) => name === 'agent.answer')).toBe(false)
+    // Written anew at once, a text is meant for the question.
+    if (presses === 3) for (const key of ['Control+a', 'Delete', '1']) await page.keyboard.press(key)
+    await page.waitForTimeout(1_000)
+  }
+  const text = await input.inputValue()
+  await page.keyboard.press('Enter')
+  expect(await called('agent.answer')).toEqual(['agent.answer', 'q', { answers: { p: [text] } }])
+  expect([await input.inputValue(), await page.locator('#notices').innerText()]).toEqual(['', ''])
+})
+
 test('a double click on a permission does not allow the next one, which takes its place', async () => {
   const { page, send, calls, called } = await openChat({ answers: { 'agent.answer': () => ({ ok: true }) } })
   const question = { id: 'p', question: '실행할까요?', command: 'git push', multiSelect: false, allowOther: false }

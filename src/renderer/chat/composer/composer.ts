@@ -18,6 +18,7 @@ import { createSendQueue } from './send-queue.js'
 /** Whoever clicks within this time after a turn has ended has aimed at the stop button. */
 const AIM_MS = 500
 
+const QUESTION_CAME = '질문이 왔어요. 쓰던 글이 그 답이면 Enter를 한 번 더 눌러 주세요.'
 const PLACEHOLDERS = { words: '질문에 답을 적어 보내도 돼요', choice: '위 카드에서 먼저 골라 주세요' }
 
 /** What a suggestion leaves for the user to fill in: "{기간}". */
@@ -44,6 +45,8 @@ export function createComposer(conversation: Conversation, notices: Notices, age
   let isDictated = false
   /** The suggestion in the message box, as long as the user hasn't changed it. */
   let suggestion = ''
+  /** The only text that answers a question which came while the user was writing something else. Null: any text does. */
+  let confirmed: string | null = null
   const draft = createDraft(input, agent, conversation.asksForSecret)
   const dictationListeners = createListeners()
 
@@ -154,7 +157,11 @@ export function createComposer(conversation: Conversation, notices: Notices, age
 
   function answer() {
     const text = input.value.trim()
-    if (text && conversation.answer(text)) edit('')
+    if (text && confirmed !== null && text !== confirmed) {
+      notice(QUESTION_CAME)
+      // Whoever presses Enter again at once, or writes on, hasn't read that.
+      setTimeout(() => (confirmed = confirmed === null ? null : text), 1_000)
+    } else if (text && conversation.answer(text)) edit('')
     // Only the card's own words answer it. Sent into the turn, others would interfere with that answer.
     else submit(false)
   }
@@ -169,7 +176,9 @@ export function createComposer(conversation: Conversation, notices: Notices, age
   })
   input.addEventListener('input', () => {
     isEntered = false
-    if (!input.value) isDictated = false
+    if (input.value) return
+    isDictated = false
+    confirmed = null
   })
   for (const type of ['blur', 'focus']) {
     window.addEventListener(type, () => {
@@ -204,7 +213,13 @@ export function createComposer(conversation: Conversation, notices: Notices, age
   window.addEventListener('beforeunload', (event) => event.isTrusted || attachments.isEmpty || event.preventDefault())
   bindFileDrop(document.body, () => isOpen, addFiles)
   agent.onPrefill(prefill)
-  conversation.onAskChange(drawPlaceholder)
+  conversation.onAskChange(() => {
+    drawPlaceholder()
+    notices.end(QUESTION_CAME)
+    // A plan is only sent back by words, and a permission takes none but its own.
+    const isQuestion = conversation.transcript.pendingAsk()?.request.kind === 'question'
+    confirmed = input.value && isQuestion && conversation.waitsFor() === 'words' ? '' : null
+  })
   conversation.onOpenReference(pageReference.selectBrowserReference)
   conversation.onRestore(sendQueue.restoreQueue)
   conversation.onTurnStart(drawControls)
