@@ -271,6 +271,30 @@ test.each<{
     calls: ['send 가', 'send 나'],
   },
   {
+    name: 'what waits for the start goes out as one request, as far as it is about one page and carries nothing else',
+    steps: [
+      (p) => p.setTaskState('starting', false),
+      (p) => p.write('보내 줘'),
+      (p) => p.write('아니, 보내지 마'),
+      (p) => p.write('이 주문은?', { ...NO_CONTENT, browser: tab('1') }),
+      (p) => p.setTaskState('ready', false),
+      (p) => p.turnEnds(),
+    ],
+    items: ['보내 줘', '아니, 보내지 마', '이 주문은?'],
+    calls: ['send 보내 줘\n\n아니, 보내지 마', 'send 이 주문은?'],
+  },
+  {
+    name: 'a file that waits for the start goes with its own message',
+    steps: [
+      (p) => p.setTaskState('starting', false),
+      (p) => p.write('가', WITH_FILE),
+      (p) => p.write('나'),
+      (p) => p.setTaskState('ready', false),
+    ],
+    items: ['가', '나 [대기]'],
+    calls: ['send 가'],
+  },
+  {
     name: 'a page that loads again follows the running turn, and sends nothing from before',
     steps: [
       (p) => p.setTaskState('ready', true),

@@ -11,8 +11,8 @@ interface WaitingMessage {
   text: string
   content: MessageContent
   item: UserItem
-  /** The message was meant for the running turn, and precedes those that were not. */
-  wasSteer?: true
+  /** The message was meant for the running turn or written while the agent started, and precedes all others. */
+  wasSteer?: boolean
 }
 
 /** The outcomes with which the agent has not accepted a text into its running turn. */
@@ -93,8 +93,11 @@ export function createSendQueue(
     if (last) startTurn(next.map(({ text }) => text).join('\n\n'), last.content, next)
   }
 
-  function enqueue(text: string, content: MessageContent) {
-    queue.push({ text, content, item: addItem(text, WAITING, content) })
+  function enqueue(text: string, content: MessageContent, steers = false) {
+    // Joined messages go out with the page and the files of the last one.
+    const wasSteer =
+      steers && queue.every((one) => one.wasSteer && one.content.browser?.tabId === content.browser?.tabId)
+    queue.push({ text, content, item: addItem(text, WAITING, content), wasSteer })
     drainQueue()
   }
 
@@ -136,8 +139,8 @@ export function createSendQueue(
     /** Sends a message, or queues it until the running turn has ended. With `steers` it may be sent into that turn. */
     submit(text: string, content: MessageContent = NO_CONTENT, { steers = false } = {}) {
       endNotice()
-      if (!conversation.busy) return ready ? startTurn(text, content) : enqueue(text, content)
       const isPlainText = content.payload.length === 0 && !content.screen
+      if (!conversation.busy) return ready ? startTurn(text, content) : enqueue(text, content, isPlainText)
       return steers && isPlainText ? steer(text, content) : enqueue(text, content)
     },
 
