@@ -433,6 +433,11 @@ describe.each([claude, codex, opencode])('$vendor', (column) => {
     writeFileSync(path, settings)
   })
 
+  itIf(column.vendor === 'claude')('begins each command in the folder of the conversation', async () => {
+    const { text } = await ask('도구 Bash {"command":"mkdir photos; cd photos"}\n도구 Bash {"command":"basename $PWD"}')
+    expect(text).toContain('\nshop\n')
+  })
+
   itIf(column.vendor === 'claude')('takes no orders of other sessions', async () => {
     const sdk = await loadSdk()
     // As in a terminal, without what the app sets.

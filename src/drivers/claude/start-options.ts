@@ -39,6 +39,8 @@ const SWITCHES = {
   CLAUDE_CODE_ENABLE_TASKS: '0',
   // The first answer waits for the user's own tool servers: half a minute for one that hangs. The rest connect later.
   CLAUDE_CODE_MCP_STARTUP_WAIT_MS: '5000',
+  // The folder of an earlier `cd` would be lost when the agent rests, without a word to its model.
+  CLAUDE_BASH_MAINTAIN_PROJECT_WORKING_DIR: '1',
 }
 export const WITHOUT_MEMORY = { CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1' }
 const DISABLED_TOOLS = [
