@@ -61,9 +61,10 @@ const PAGES: Record<string, string> = {
   // Its message has no role. Around it, as on every page, other things come and go.
   '/edit': `<style>.front { position: fixed; top: 0 } #veil { inset: 0 }</style>
     <div class="front">알림 <b id="count">3</b></div><input aria-label="가격" value="12000"><button onclick="save()">저장</button>
+    <p class="front" role="status">자동 로그아웃 29:<b id="left">10</b></p><p class="front" role="status">임시 저장 <b id="saved">1</b>초 전</p>
     <div class="front" id="veil" hidden>불러오는 중</div><div class="front" id="menu" hidden><a href="#1">복사</a><a href="#2">숨기기</a><a href="#3">지우기</a></div>
     <div class="front" id="hint" role="tooltip" hidden>모두 저장해요</div><div class="front" id="states" hidden>${many(6, (at) => `<p>상태 ${at}번`)}</div><p class="front" id="progress"></p><script>
-    setInterval(() => { count.textContent++ }, 300)
+    setInterval(() => { for (const number of [count, left, saved]) number.textContent++ }, 300)
     function save() {
       for (const box of [veil, menu, hint, states]) box.hidden = false
       let sent = 0

@@ -16,7 +16,7 @@ export const TAKE_MESSAGES = `(() => {
   let inFront = new Set()
   let parts = new Set()
   let timer
-  const withoutCount = (text) => text.replace(/\\d+(?=\\s*[/%])/g, '')
+  const withoutCount = (text) => text.replace(/\\d+(?=\\s*[/%]|초)|(?<=\\d:)\\d+/g, '')
   function isNotice(box) {
     if (getComputedStyle(box).position !== 'fixed' || !box.checkVisibility() || box.clientHeight >= innerHeight) return false
     if (box.matches(':is(${NO_NOTICE}), :has(${NO_NOTICE})')) return false
@@ -37,7 +37,7 @@ export const TAKE_MESSAGES = `(() => {
     const before = shown
     shown = new Set(lines.map((line) => line.trim()).filter((line) => /[\\p{L}\\p{N}]/u.test(line)))
     told = told.intersection(shown)
-    // Of a progress, only the last count is a message. Other numbers tell orders apart.
+    // Of a progress or a clock, only the last count is a message. Other numbers tell orders apart.
     const counted = new Set([...shown].map(withoutCount))
     for (const text of before.difference(shown)) if (counted.has(withoutCount(text))) passed.delete(text)
     for (const text of shown) if (!told.has(text)) passed.add(text)
