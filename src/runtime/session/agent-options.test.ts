@@ -41,11 +41,14 @@ const claude = [
 ]
 
 test.each([
-  ['opencode-go/glm', 'opencode-go/glm'],
-  // Nobody may have chosen it.
-  ['opencode-go/beam-free', undefined],
-])('a conversation keeps its model, unless that is a free one: %s', (model, kept) => {
+  ['go', 'opencode-go/glm', 'opencode-go/glm'],
+  ['zen', 'opencode/beam-free', 'opencode/beam-free'],
+  // Nobody may have chosen these.
+  ['go', 'opencode-go/beam-free', undefined],
+  ['zen', 'opencode/big-pickle', undefined],
+] as const)('a conversation keeps its model if that was chosen: %s, %s', (plan, model, kept) => {
   const state = createAppState(stateWith({ vendor: 'opencode' }), () => {})
+  state.set({ opencode: { ...state.get().opencode, plan } })
   const onboarding = { prefs: () => ({}), setOption() {} }
   expect(createAgentOptions({ state }, onboarding, { vendor: 'opencode', model }).vendorPrefs('opencode').model).toBe(
     kept,

@@ -3,7 +3,6 @@ import {
   dropOffPlanPreference,
   filterCatalogOptions,
   isOwnModel,
-  MAY_LEARN,
   pickAvailableModel,
   planPrefix,
 } from '../../drivers/opencode/opencode-plans.js'
@@ -40,8 +39,8 @@ export function createAgentOptions(
   const optionPreferences = Object.fromEntries(
     VENDOR_IDS.map((vendor) => [vendor, onboarding.prefs(vendor)]),
   ) as Record<VendorId, OptionPreferences>
-  // A conversation keeps its model, but no free one: earlier versions began with those unasked.
-  if (record?.vendor && record.model && !MAY_LEARN.test(record.model))
+  // A conversation keeps its model, but none of the free ones with which earlier versions began unasked.
+  if (record?.vendor && record.model && !/^opencode(\/big-pickle|-go\/.*-free)$/.test(record.model))
     optionPreferences[record.vendor] = { ...optionPreferences[record.vendor], model: record.model }
   /** No entry: the vendor's options have not been read yet. An empty list: it offers none. */
   const optionCatalog: Partial<Record<VendorId, SessionOption[]>> = {}
