@@ -1,3 +1,4 @@
+import { reasonOf } from '../sessions/failure-words.js'
 import { messageOf } from '../shared/message-of.js'
 import { fieldsOf, isRecord } from '../shared/read-value.js'
 import type { PermissionRequest, VendorId } from '../shared/sessions.js'
@@ -42,8 +43,8 @@ export type ReviewVendor = (typeof REVIEW_VENDORS)[number]
 export const isReviewVendor = (value: unknown): value is ReviewVendor => REVIEW_VENDORS.some((id) => id === value)
 
 /** A context overflow counts too: another vendor's model may have more room. */
-const RETRYABLE: readonly unknown[] = ['limit', 'busy', 'login', 'key', 'connection', 'context']
-/** For errors without a reason of their own. */
+const RETRYABLE: readonly unknown[] = ['limit', 'spending', 'busy', 'login', 'key', 'connection', 'context']
+/** For errors without a known reason, such as that of an agent that has ended. */
 const RETRYABLE_TEXT =
   /rate.?limit|usage limit|quota|429|overloaded|login|auth|connection|ECONN|context.?(length|window)|maximum context|too long|413/i
 
@@ -104,4 +105,4 @@ export function pickReviewModel(models: { mainModel: Text; options: readonly { v
 
 /** Whether to retry with another vendor after this failure. */
 export const isRetryableReviewError = (error: unknown) =>
-  RETRYABLE.includes(fieldsOf(error).reason) || RETRYABLE_TEXT.test(messageOf(error))
+  RETRYABLE.includes(reasonOf(error)) || RETRYABLE_TEXT.test(messageOf(error))

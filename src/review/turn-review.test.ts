@@ -97,6 +97,7 @@ it('lets only the newest request run, also one made while the last is being canc
 
 it.each([
   [failureOf('limit', '한도'), false, ['claude 기록', 'claude 다시', 'claude dispose', 'opencode 기록']],
+  [new Error('Insufficient balance.'), false, ['claude 기록', 'claude 다시', 'claude dispose', 'opencode 기록']],
   [new Error('고장'), false, ['claude 기록', 'claude 다시']],
   [failureOf('connection', '끊김'), true, ['claude 기록', 'claude 다시']],
 ])('after %s (review ended: %s) the next vendor that opens gets the record, or none', async (failure, ended, told) => {
