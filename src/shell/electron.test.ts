@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { expect, test, vi } from 'vitest'
 import { FILE_HANDLES, FULL_SCREEN_OFF } from './page-switches.js'
-import type { ShellWebContents, ShellWindow } from './shell.js'
+import type { MessageBoxOptions, ShellWebContents, ShellWindow } from './shell.js'
 
 const { app, calls, note } = vi.hoisted(() => {
   const calls: unknown[][] = []
@@ -48,12 +48,21 @@ test('what Electron leaves to the app is done for every session, page and file d
     ['dictionaries', expect.stringMatching(/^http:\/\/127\.0\.0\.1:/)],
   ])
 
-  const page = new EventEmitter().on('-run-dialog', () => {})
+  const page = Object.assign(
+    new EventEmitter().on('-run-dialog', () => {}),
+    { isFocused: (): boolean => true },
+  )
   app.listeners['web-contents-created']?.({}, page)
-  page.emit('-run-dialog', { frame: null, dialogType: 'alert', messageText: '저장했어요' }, () => {})
-  const [[, box]] = calls.splice(0) as [[string, { signal: AbortSignal }]]
+  const ask = () =>
+    page.emit('-run-dialog', { frame: null, dialogType: 'confirm', messageText: '취소할까요?' }, () => {})
+  ask()
+  page.isFocused = () => false
+  ask()
+  const boxes = calls.splice(0).map(([, box]) => box as MessageBoxOptions)
+  // Keys that are meant for another page say no.
+  expect(boxes.map(({ buttons, defaultId }) => buttons?.[defaultId!])).toEqual(['확인', '취소'])
   ;(page as unknown as ShellWebContents).closeDialogs()
-  expect(box.signal.aborted).toBe(true)
+  expect(boxes.map(({ signal }) => signal?.aborted)).toEqual([true, true])
 
   const window = {} as ShellWindow
   const title = '프로젝트 폴더 고르기'

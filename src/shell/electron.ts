@@ -35,7 +35,9 @@ electron.app.commandLine.appendSwitch('disable-blink-features', FILE_HANDLES)
 electron.app.on('web-contents-created', (_event, contents) => {
   contents.closeDialogs = replacePageDialogs(contents, (options: MessageBoxOptions) => {
     const window = electron.BaseWindow.getFocusedWindow() ?? electron.BaseWindow.getAllWindows()[0]
-    return window ? electron.dialog.showMessageBox(window, options) : electron.dialog.showMessageBox(options)
+    // What she writes elsewhere must not say yes, and a native box always has a default.
+    const box = contents.isFocused() ? options : { ...options, defaultId: options.cancelId }
+    return window ? electron.dialog.showMessageBox(window, box) : electron.dialog.showMessageBox(box)
   })
 })
 

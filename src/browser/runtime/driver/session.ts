@@ -157,7 +157,8 @@ export function createPageSession(
     // The page responds to no command until the dialog has been answered.
     interrupt(refusal('dialog_open'))
   })
-  on('Page.javascriptDialogClosed', () => {
+  on('Page.javascriptDialogClosed', ({ result }) => {
+    if (!result && dialog?.type === 'confirm') started.canceledPrompt = dialog.message
     // After the agent's answer the box would stay, and block the window.
     webContents.closeDialogs()
     setDialog()

@@ -57,6 +57,8 @@ function addressAsTitle(url: string) {
 
 let lastId = 0
 let lastScript = 0
+/** The page in which the user has last clicked or pressed a key, unless she writes. */
+let lastUsed = 0
 
 /** Implements Electron's `webContents` on a page of the browser. */
 export function createWebContents(dependencies: WebContentsDependencies, preferences: WebPreferences, popup?: Popup) {
@@ -111,13 +113,20 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     async show(options) {
       // The dialog of a page in another task would interrupt the user in this one.
       await visibility.untilShown()
-      return dependencies.showMessageBox(id, options)
+      // What she writes elsewhere must not answer a question. An alert has only one answer.
+      const hasDefault = lastUsed === id || options.cancelId === 0
+      return dependencies.showMessageBox(id, hasDefault ? options : { ...options, defaultId: -1 })
     },
     suppression: () =>
       current.safeDialogs ? (current.safeDialogsMessage ?? 'Prevent this app from creating additional dialogs') : null,
     keepPage: navigation.stopNext,
   })
   const health = createPageHealth(events, dialogs)
+  events.on('before-mouse-event', () => (lastUsed = id))
+  events.on('before-input-event', (_event, { key, control, meta }) => {
+    // A space may also press a button.
+    if (key !== ' ') lastUsed = /^(.|Process)$/u.test(key) && !control && !meta ? 0 : id
+  })
 
   page.on<{ type: string; args: { value?: unknown; description?: string }[] }>(
     'Runtime.consoleAPICalled',

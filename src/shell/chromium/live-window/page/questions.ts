@@ -31,11 +31,12 @@ function messageBox(
   })
   dialog.addEventListener('keydown', (event) => {
     const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key]
-    if (!step) return
     const here = made.indexOf(document.activeElement as HTMLButtonElement)
-    made.at((here + step) % made.length)?.focus()
+    if (step && here >= 0) made.at((here + step) % made.length)?.focus()
   })
-  return { focus: () => made[defaultId]?.focus() }
+  // Without a default button, the dialog itself takes the keys. Otherwise the browser would choose the first button.
+  dialog.tabIndex = -1
+  return { focus: () => (made[defaultId] ?? dialog).focus() }
 }
 
 /** Shows the app's dialogs, each until it is answered in this or another client. */
