@@ -109,20 +109,67 @@ test("the screen follows the agent until the user chooses, and never in a task t
   expect(screen()).toEqual(FOLDED)
 })
 
+/** Tabs that notice the user's clicks and keys. */
+const watched: Partial<BrowserPanelOptions> = {
+  createDriver(page, options) {
+    const person = watchPerson(page, () => false, options?.onPersonUse ?? (() => expect.unreachable()))
+    return { ...createFakeTab(page as unknown as FakePage), ...person }
+  },
+}
+const click = (page?: FakePage) => page?.emit('before-mouse-event', {}, { type: 'mouseDown' })
+const write = (page?: FakePage) => page?.emit('before-input-event', {}, { type: 'keyDown', key: 'a' })
+function askWindow(opener: FakePage, url: string) {
+  const answer = opener.openWindow({ url })
+  return answer.action === 'allow' ? (answer.createWindow({}) as FakePage) : null
+}
+
 test('the agent leaves the page on screen in which the user writes', async () => {
-  const { panel, window, agent, screen, open } = start({
-    createDriver(page, options) {
-      watchPerson(page, () => false, options?.onPersonWrite ?? expect.unreachable)
-      return createFakeTab(page as unknown as FakePage)
-    },
-  })
+  const { panel, window, agent, screen, open } = start(watched)
   const tabId = await agent('browser_open', { url: A })
   await open(B)
   panel.begin()
-  window.views.at(-1)?.webContents.emit('before-input-event', {}, { type: 'keyDown', key: 'a' })
+  write(window.views.at(-1)?.webContents)
   await agent('browser_act', { tabId, action: 'reload' })
   await agent('browser_open', { url: A })
   expect(screen()).toEqual(onTab(B))
+})
+
+test("what the agent opens waits while the user clicks, and comes with one of the agent's next steps", async () => {
+  const { panel, window, agent, screen } = start(watched)
+  let now = 10_000
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  onTestFinished(() => void vi.restoreAllMocks())
+  panel.begin()
+  panel.noteUse(false)
+  const tabId = await agent('browser_open', { url: A })
+  // Not even the toolbar, which would move the shop's page.
+  expect(screen()).toEqual(FOLDED)
+  now += 5_000
+  await agent('browser_act', { tabId, action: 'reload' })
+  expect(screen()).toEqual(onTab(A))
+
+  click(window.views[0]?.webContents)
+  await agent('browser_open', { url: B })
+  expect(screen()).toEqual(onTab(A))
+  // Whoever has sent a message watches the agent.
+  panel.endUse()
+  await agent('browser_open', { url: B })
+  expect(screen()).toEqual(onTab(B))
+})
+
+test("a pop-up comes to the front when the user has asked for it or looks at its opener, and else as the agent's tabs do", async () => {
+  const { panel, window, screen, open } = start(watched)
+  for (const url of [A, B]) await open(url)
+  const [agents, hers] = window.views.map(({ webContents }) => webContents) as [FakePage, FakePage]
+  write(hers)
+  askWindow(agents, 'https://invoice.test/')
+  expect(screen()).toEqual(onTab(B))
+  askWindow(hers, 'https://preview.test/')
+  expect(screen()).toEqual(onTab('https://preview.test/'))
+  panel.selectTab(panel.state().tabs[1]?.tabId)
+  click(agents)
+  askWindow(agents, 'https://slip.test/')
+  expect(screen()).toEqual(onTab('https://slip.test/'))
 })
 
 test("the user's own click on a button that asks for a text says why nothing happens, also once the page is left", async () => {
@@ -186,13 +233,12 @@ test('pop-ups become tabs that stay awake with their opener, and give the screen
   await open(A)
   const sleeper = await open(B)
   const opener = window.views[0]!.webContents
-  const askWindow = (url: string) => {
-    const answer = opener.openWindow({ url })
-    return answer.action === 'allow' ? (answer.createWindow({}) as FakePage) : null
-  }
-  expect([askWindow('javascript:1'), isPrevented(opener, 'will-navigate', { url: 'file:///' })]).toEqual([null, true])
+  expect([askWindow(opener, 'javascript:1'), isPrevented(opener, 'will-navigate', { url: 'file:///' })]).toEqual([
+    null,
+    true,
+  ])
   opener.focus()
-  const popup = askWindow('https://login.test/')
+  const popup = askWindow(opener, 'https://login.test/')
   popup?.emit('did-navigate')
   expect([screen(), popup?.isFocused()]).toEqual([onTab('https://login.test/'), true])
 
@@ -209,9 +255,9 @@ test('pop-ups become tabs that stay awake with their opener, and give the screen
   await vi.waitFor(() => expect(screen()).toEqual(onTab(B)))
 
   panel.setScope('another member')
-  expect(askWindow(B)).toBe(null)
+  expect(askWindow(opener, B)).toBe(null)
   panel.setScope(null)
-  for (let count = 0; count < 20; count++) askWindow(B)
+  for (let count = 0; count < 20; count++) askWindow(opener, B)
   expect(panel.state()).toMatchObject({ tabs: { length: 12 }, notice: expect.stringContaining('탭이 너무 많아') })
 })
 

@@ -10,7 +10,7 @@ const refuse = (code: string) => ({ ok: false, code })
 export function createPanelActions(tabs: PanelTabs, cafe24Login: Cafe24Login | null) {
   async function logIn(login: Cafe24Login) {
     const isCurrent = tabs.watchScope()
-    tabs.markUserChoice()
+    tabs.noteUse()
     tabs.setNotice('카페24 관리자에 로그인하는 중이에요…')
     const result = await login()
     if (!isCurrent()) return refuse('execution_canceled')
@@ -25,7 +25,7 @@ export function createPanelActions(tabs: PanelTabs, cafe24Login: Cafe24Login | n
     onTab?: (tabId: string) => void,
   ) {
     const isCurrent = tabs.watchScope()
-    tabs.markUserChoice()
+    tabs.noteUse()
     tabs.setNotice('')
     const outcome = await tabs.go(args.tabId, async () => {
       const command = { ...args, commandId: randomUUID() }
@@ -55,7 +55,7 @@ export function createPanelActions(tabs: PanelTabs, cafe24Login: Cafe24Login | n
         return cafe24Login ? logIn(cafe24Login) : refuse('unavailable')
       case 'close':
         if (!tabs.isListed(tabId)) return refuse('tab_not_found')
-        tabs.markUserChoice()
+        tabs.noteUse()
         await tabs.closeAsked(tabId)
         return { ok: true }
       case 'open':

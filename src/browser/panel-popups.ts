@@ -7,8 +7,9 @@ const MAX_TABS = 12
 export interface PopupPanel {
   /** A function, because the host itself asks which tabs may sleep. */
   getHost(): Pick<BrowserHost, 'list' | 'getTab' | 'adoptTab'>
-  isActive(tabId: string): boolean
-  bringToFront(tabId: string): void
+  isActive(tabId?: string): boolean
+  /** What the user hasn't asked for comes as the agent's tabs do. */
+  bringToFront(tabId: string, isHers: boolean): void
   closeTab(tabId: string, nextTabId?: string): Promise<void>
   focusTab(): void
   setNotice(text: string): void
@@ -41,7 +42,7 @@ export function createPanelPopups({ getHost, isActive, bringToFront, closeTab, f
       const id = getHost().adoptTab(popup)
       const takesKeyboard = opener.webContents.isFocused()
       popups.set(id, { openerId: idOf(opener), takesKeyboard })
-      bringToFront(id)
+      bringToFront(id, takesKeyboard || isActive(idOf(opener)) || opener.hasJustActed())
       // Only a visible view can take the focus, and a pop-up becomes visible once its page has loaded.
       popup.webContents.on('did-navigate', function focusOnce() {
         popup.webContents.removeListener('did-navigate', focusOnce)

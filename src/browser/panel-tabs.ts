@@ -1,5 +1,6 @@
 import { BAR_HEIGHT, type BrowserTabInfo, PRODUCT_TAB } from '../shared/browser.js'
 import type { Rectangle, ShellArea } from '../shell/shell.js'
+import { REACTION_MS } from '../tools/person-use.js'
 import { createPanelPopups } from './panel-popups.js'
 import { type BrowserHostOptions, createBrowserHost, type Execute, LOCAL_SCOPE } from './runtime/host.js'
 import { partitionOf } from './runtime/tab-registry.js'
@@ -42,13 +43,15 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
    * keys would land in its page.
    */
   let userSelected = false
+  /** When the user last clicked in the web area, or wrote anywhere: another page would take what she does next. */
+  let usedAt = Number.NEGATIVE_INFINITY
   let disposed = false
   let knownTabs = new Set<string>()
 
   const popups = createPanelPopups({
     getHost: () => host,
     isActive: (id) => id === activeTabId,
-    bringToFront,
+    bringToFront: (id, isHers) => (isHers ? bringToFront(id) : follow(id)),
     closeTab,
     // The user may have gone on to the chat since the pop-up was opened.
     focusTab: () => options.isInChat?.() || focusTab(),
@@ -56,7 +59,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   })
   const views = createTabViews(options, {
     onChange: changed,
-    onPersonWrite: markUserChoice,
+    onPersonUse: noteUse,
     mayOpenPopup: (opener) => !disposed && popups.mayOpen(opener),
     onPopup: popups.onOpen,
     onNavigation: (tab) => notice.tabId && host.getTab(String(notice.tabId))?.driver === tab && setNotice(''),
@@ -114,18 +117,20 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     }
     const tabs = host.list()
     for (const { tabId, owner } of tabs) {
-      if (knownTabs.has(tabId)) continue
-      if (!userSelected || owner === 'user') opened = true
-      if (agentTurn && !userSelected && owner === 'agent') activeTabId = tabId
+      if (knownTabs.has(tabId) || isInUse()) continue
+      opened = true
+      if (agentTurn && owner === 'agent') activeTabId = tabId
     }
     knownTabs = new Set(tabs.map(({ tabId }) => tabId))
     place()
     onChange()
   }
 
-  function markUserChoice() {
-    userSelected = true
+  function noteUse(isChoice = true) {
+    usedAt = performance.now()
+    userSelected ||= isChoice
   }
+  const isInUse = () => userSelected || performance.now() - usedAt < REACTION_MS
 
   function setNotice(text: string, tabId?: unknown) {
     notice = { text, tabId }
@@ -239,9 +244,9 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     return { ok: false, code: 'tab_load_failed' }
   }
 
-  /** Shows a tab that the agent works on, unless the user has chosen what to look at. */
+  /** Shows a tab that the agent works on, unless the user has chosen what to look at. Right after a click it waits. */
   function follow(id: unknown) {
-    if (!userSelected && isListed(id) && activeTab()?.tabId !== id) bringToFront(id)
+    if (!isInUse() && isListed(id) && activeTab()?.tabId !== id) bringToFront(id)
   }
 
   const execute: Execute = async (tool, args, actor) => {
@@ -272,7 +277,9 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     /** Null for the web app, and for a blank tab, which the toolbar draws. */
     shownPage: () => (showsStartView() ? null : activePage()),
     pagesInUse: views.pagesInUse,
-    markUserChoice,
+    noteUse,
+    /** The user has sent her message, and watches what becomes of it. */
+    endUse: () => void (usedAt = Number.NEGATIVE_INFINITY),
     context: () => (opened ? contextFor(activeTabId, scopeRevision) : null),
     contextFor,
     selectTab,

@@ -35,7 +35,7 @@ export function createTabViews(
   { shell, window, createDriver }: TabViewsOptions,
   listeners: {
     onChange(): void
-    onPersonWrite(): void
+    onPersonUse(isWriting: boolean): void
     mayOpenPopup(opener: TabDriver): boolean
     onPopup(popup: TabDriver, opener: TabDriver): void
     /** The page is being replaced, or its next one has arrived. */
@@ -133,7 +133,7 @@ export function createTabViews(
 
     const driver = createDriver(page, {
       onChange: listeners.onChange,
-      onPersonWrite: listeners.onPersonWrite,
+      onPersonUse: listeners.onPersonUse,
       mayOpenPopup,
     })
     const tab: TabDriver = {

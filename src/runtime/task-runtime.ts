@@ -186,7 +186,7 @@ export function createTaskRuntime(
       taskId: id,
       openExternal: openLink,
       isAgentActing: () => agent?.features.screen.isActing() ?? false,
-      onPersonWrite: () => agent?.features.browser.markUserChoice(),
+      onPersonUse: (isWriting) => agent?.features.browser.noteUse(isWriting),
       notice: (text) => sendToChat('agent.onNotice', text),
     })
     cleanUp.push(webApp.dispose)

@@ -22,7 +22,7 @@ test.each([
   const person = watchPerson(
     page as unknown as ShellWebContents,
     () => false,
-    () => pressed++,
+    (isWriting) => (pressed += Number(isWriting)),
   )
   page.emit(event, {}, input)
   expect([pressed, person.hasTyped(), person.isInUse()]).toEqual([keys, hasTyped, true])

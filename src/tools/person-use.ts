@@ -5,24 +5,25 @@ const MODIFIER = /^(Alt|Control|Meta|Shift)$/
 const WRITES = /^(\S|Process)$/u
 /** With Ctrl or ⌘. A Korean keyboard may name the key by its own letter. */
 const PASTES = /^[vㅍ]$/i
-/** How long a click or a key counts as the reason of what the page does next. */
-const REACTION_MS = 5_000
+/** How long a click or a key counts as the reason of what the page does next, and the person as being at work there. */
+export const REACTION_MS = 5_000
 /** Those in whose document a person has typed. */
 export const typedPages = new WeakSet<ShellWebContents>()
 
+type OnUse = (isWriting: boolean) => void
+
 /**
  * Detects whether a person uses a page: has typed or clicked in its document since that arrived. `isActing` tells the
- * agent's input from hers. `onWrite` is called for each key with which she writes or pastes, and for a menu from which she
- * may; `onGoOn` for every click and key, and for another document.
+ * agent's input from hers. `onUse` is called for every click and key, with true for those with which she writes or pastes,
+ * or opens a menu from which she may; `onGoOn` also for another document.
  */
-export function watchPerson(page: ShellWebContents, isActing: () => boolean, onWrite: () => void, onGoOn = () => {}) {
+export function watchPerson(page: ShellWebContents, isActing: () => boolean, onUse: OnUse, onGoOn = () => {}) {
   let actedAt = Number.NEGATIVE_INFINITY
   function note(isWriting = false) {
     actedAt = performance.now()
     onGoOn()
-    if (!isWriting) return
-    typedPages.add(page)
-    onWrite()
+    if (isWriting) typedPages.add(page)
+    onUse(isWriting)
   }
   page.on('did-navigate', () => {
     actedAt = Number.NEGATIVE_INFINITY

@@ -45,7 +45,7 @@ interface Started {
   download?: { url: string; suggestedFilename: string }
   /** The action would have left the page, which has unsaved input and refused. */
   unsavedInput?: true
-  /** The question of a `prompt()`, which the page got no answer to. */
+  /** The question of a `prompt()`, which the page got no answer to, or of a `confirm()` that was answered with no. */
   canceledPrompt?: string
 }
 
@@ -154,8 +154,8 @@ export interface TabDriver {
 export interface DriverOptions {
   /** The tab's address, title or dialog may have changed. */
   onChange?: () => void
-  /** A person writes or pastes in the page. */
-  onPersonWrite?: () => void
+  /** A person clicks or types in the page. */
+  onPersonUse?: (isWriting: boolean) => void
   /** Whether a window that the page asks for will open. */
   mayOpenPopup?: (url: string) => boolean
 }

@@ -331,6 +331,24 @@ test('a text for the running turn tells which page is on screen when that is ano
   expect(session().prompts[1]).toEqual(withTab)
 })
 
+test('no page comes to the front while the user writes, which her message would seem to be about', async () => {
+  const { ask, notify, until, session, chat, windows } = await open()
+  await until('ready')
+  const { views } = windows[0]!
+  void ask('agent.send', '배너를 고쳐 줘')
+  await prompted(session)
+  const openFigma = (toolCallId: string, fileKey: string) => {
+    const call = { title: 'figma', kind: 'other', rawInput: { fileKey }, locations: [] }
+    session().update({ sessionUpdate: 'tool_call', toolCallId, status: 'pending', ...call })
+    return vi.waitUntil(() => views.find(({ webContents }) => webContents.getURL().includes(fileKey)))
+  }
+  chat.emit('before-input-event', {}, { type: 'keyDown', key: 'Process' })
+  expect((await openFigma('1', 'aBcDeFgHiJ')).visible).toBe(false)
+  notify(chat, 'agent.draftChanged', false)
+  const shown = await openFigma('2', 'kLmNoPqRsT')
+  await vi.waitUntil(() => shown.visible)
+})
+
 test('texts that stop the turn let the running call end, and keep their order', async () => {
   const { ask, until, session } = await open()
   await until('ready')

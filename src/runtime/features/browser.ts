@@ -10,6 +10,7 @@ import { PRODUCT_TAB } from '../../shared/browser.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import { refuse } from '../../shared/result.js'
 import type { ShellWebContents } from '../../shell/shell.js'
+import { watchPerson } from '../../tools/person-use.js'
 import type { Caller } from '../../tools/server/mcp-server.js'
 import { REFUSED } from '../outside/outside-reading.js'
 import { runStep } from '../run-step.js'
@@ -81,7 +82,7 @@ export function addBrowser(
   }
 
   const isInChat = () => runtime.chatPage?.isFocused() ?? false
-  const toolbar = createToolbarView(services, parts.ownView, isInChat)
+  const toolbar = createToolbarView(services, parts.ownView, isInChat, (isWriting) => panel.noteUse(isWriting))
   const panel = createBrowserPanel({
     shell,
     window,
@@ -108,6 +109,8 @@ export function addBrowser(
     },
   })
   cleanUp.push(panel.dispose)
+  const isAgents = () => false
+  watchPerson(runtime.chatPage!, isAgents, (isWriting) => isWriting && panel.noteUse(false))
 
   /** A tab that opens before the member is known would be lost when the panel switches to the member's profile. */
   async function waitForIdentity() {
@@ -144,6 +147,7 @@ export function addBrowser(
   requests.on('agent.toggleBrowser', () => void waitForIdentity().then(panel.toggle))
   requests.on('agent.openBrowser', panel.show)
   requests.handle('agent.browserContext', panel.context)
+  requests.on('agent.draftChanged', (_event, hasDraft) => hasDraft || panel.endUse())
   requests.handle('agent.selectBrowser', (_event, reference) => {
     // A stored message's reference has no revision: it matches its tab while that is open.
     const { tabId, scopeRevision } = fieldsOf(reference)
@@ -165,7 +169,7 @@ export function addBrowser(
       return [toolbar.shownPage(), page].filter((shown) => shown && !shown.isDestroyed()) as ShellWebContents[]
     },
     pagesInUse: panel.pagesInUse,
-    markUserChoice: panel.markUserChoice,
+    noteUse: panel.noteUse,
     showWebApp: () => void panel.selectTab(PRODUCT_TAB),
     openAgentConsole,
     setIdentity(key) {

@@ -75,8 +75,8 @@ export interface BrowserFeature {
   pages(): ShellWebContents[]
   /** The tabs in which a person has typed or clicked. */
   pagesInUse(): ShellWebContents[]
-  /** The user writes in the web app: the agent no longer brings its tabs to the front. */
-  markUserChoice(): void
+  /** The user clicks or writes in the web app: the agent's tabs don't come to the front. */
+  noteUse(isWriting: boolean): void
   /** Shows the web app instead of a tab. */
   showWebApp(): void
   /** True when the address is the agent console's, which then opens in a tab. */

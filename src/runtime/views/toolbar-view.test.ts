@@ -16,7 +16,12 @@ test('the address field leaves the keyboard to whoever has clicked into the chat
   } as unknown as Services
   const views: ShellView[] = []
   const chat = new FakePage()
-  const toolbar = createToolbarView(services, (view) => void views.push(view), chat.isFocused)
+  const toolbar = createToolbarView(
+    services,
+    (view) => void views.push(view),
+    chat.isFocused,
+    () => {},
+  )
   toolbar.place({ x: 0, y: 0, width: 800, height: 52 })
   const { webContents: page } = views[0] as unknown as FakeView
   const requests = () => page.received('browser.onFocusAddress').length

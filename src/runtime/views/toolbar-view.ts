@@ -1,6 +1,7 @@
 import type { BrowserPanelState } from '../../shared/browser.js'
 import { type ThemeState, themeColors } from '../../shared/theme.js'
 import type { Rectangle, ShellView } from '../../shell/shell.js'
+import { watchPerson } from '../../tools/person-use.js'
 import type { Services } from '../services.js'
 import { denyNavigation } from './navigation-guard.js'
 import { reloadAfterCrash } from './reload-after-crash.js'
@@ -10,6 +11,7 @@ export function createToolbarView(
   services: Pick<Services, 'shell' | 'bridge' | 'pageFile' | 'preloadFile' | 'getTheme'>,
   ownView: (view: ShellView) => void,
   isInChat: () => boolean,
+  onPersonUse: (isWriting: boolean) => void,
 ) {
   const { shell, bridge } = services
   let made: { view: ShellView; loaded: Promise<void> } | null = null
@@ -29,6 +31,7 @@ export function createToolbarView(
     view.setBackgroundColor(themeColors(services.getTheme().controlsResolved).background)
     denyNavigation(page)
     reloadAfterCrash(page)
+    watchPerson(page, () => false, onPersonUse)
     ownView(view)
     const loaded = page.loadFile(services.pageFile('browser')).catch((error) => {
       if (!page.isDestroyed()) console.warn('[browser] 주소창을 열지 못했어요:', error.message)

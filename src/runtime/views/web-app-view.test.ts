@@ -35,7 +35,7 @@ beforeEach(() => {
     taskId: 'a-1',
     openExternal: desktop.shell.shell.openExternal,
     isAgentActing: () => isAgentActing,
-    onPersonWrite() {},
+    onPersonUse() {},
     notice: (text) => void notices.push(text),
   })
   page = webApp.view.webContents as ShellWebContents & FakePage

@@ -34,13 +34,13 @@ export function createWebAppView(
     taskId,
     openExternal,
     isAgentActing,
-    onPersonWrite,
+    onPersonUse,
     notice,
   }: {
     taskId: string
     openExternal(url: string): void
     isAgentActing(): boolean
-    onPersonWrite(): void
+    onPersonUse(isWriting: boolean): void
     notice(text: string): void
   },
 ) {
@@ -88,7 +88,7 @@ export function createWebAppView(
     if (message.startsWith(WEB_PRELOAD_TAG)) console.log(message)
   })
 
-  const person = watchPerson(page, isAgentActing, onPersonWrite)
+  const person = watchPerson(page, isAgentActing, onPersonUse)
   const guard = guardLeaving(page, {
     window: services.window,
     dialog: shell.dialog,

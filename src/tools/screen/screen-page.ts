@@ -36,7 +36,7 @@ export function createScreenPage(view: ShellWebContents) {
   let keys = 0
   const isActing = () => acts > 0
   const forgetField = () => (page.field = undefined)
-  watchPerson(view, isActing, () => keys++, forgetField)
+  watchPerson(view, isActing, (isWriting) => (keys += Number(isWriting)), forgetField)
 
   function disconnect() {
     hasDomains = false

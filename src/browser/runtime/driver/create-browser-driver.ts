@@ -18,9 +18,9 @@ const CUT_SHORT =
 /** Reads and operates one tab's page over the DevTools protocol. */
 export const createBrowserDriver: CreateBrowserDriver = (
   webContents,
-  { onChange = () => {}, onPersonWrite = () => {}, mayOpenPopup = () => true } = {},
+  { onChange = () => {}, onPersonUse = () => {}, mayOpenPopup = () => true } = {},
 ) => {
-  const page = createPageSession(webContents, { onChange, onPersonWrite, mayOpenPopup })
+  const page = createPageSession(webContents, { onChange, onPersonUse, mayOpenPopup })
   const observe = createObserver()
   let isFilling = false
   /** Since its last look. */

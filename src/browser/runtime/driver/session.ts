@@ -25,7 +25,7 @@ type Events = ProtocolMapping.Events
 /** A tab's DevTools sessions (its own and those of cross-site iframes) and the state that their events report. */
 export function createPageSession(
   webContents: ShellWebContents,
-  { onChange, onPersonWrite, mayOpenPopup }: Required<DriverOptions>,
+  { onChange, onPersonUse, mayOpenPopup }: Required<DriverOptions>,
 ) {
   const devTools = webContents.debugger
   const events = new EventEmitter()
@@ -176,7 +176,7 @@ export function createPageSession(
   on('Browser.downloadWillBegin', noteDownload)
 
   const forgetField = () => (session.field = undefined)
-  const person = watchPerson(webContents, () => inputs > 0, onPersonWrite, forgetField)
+  const person = watchPerson(webContents, () => inputs > 0, onPersonUse, forgetField)
   const onMessage = (_: unknown, method: string, params: unknown, sessionId?: string) =>
     void events.emit(method, params, sessionId ?? MAIN_SESSION)
   function onDetach() {
