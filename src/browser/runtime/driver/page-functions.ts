@@ -84,8 +84,8 @@ export const ACTION_STATE = `function () {
     visible: isShown(this) && style.pointerEvents !== 'none' && (this.localName === 'textarea' || !isSqueezed(this)),
     disabled: this.disabled === true || this.matches(':disabled'),
     readOnly: this.readOnly === true,
-    // In a page without a doctype, a bare ":active" only finds links.
-    pressed: this.matches(':is(:active)') || Boolean(drawn && drawn.matches(':is(:active)')),
+    // In a page without a doctype, a bare ":active" only finds links. Once a person moves the mouse, nothing is active.
+    pressed: [this, drawn].some((one) => one && one.matches(':is(:active)')) || !document.querySelector(':root:is(:active)'),
     obscured: !owner && !(hit && hit === this.getRootNode().host && this.querySelector('slot')),
     x,
     y,
