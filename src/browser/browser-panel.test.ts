@@ -157,7 +157,7 @@ test("what the agent opens waits while the user clicks, and comes with one of th
   expect(screen()).toEqual(onTab(B))
 })
 
-test("a pop-up comes to the front when the user has asked for it or looks at its opener, and else as the agent's tabs do", async () => {
+test("a pop-up comes to the front when the user has asked for it or watches its opener, and else as the agent's tabs do", async () => {
   const { panel, window, screen, open } = start(watched)
   for (const url of [A, B]) await open(url)
   const [agents, hers] = window.views.map(({ webContents }) => webContents) as [FakePage, FakePage]
@@ -166,7 +166,15 @@ test("a pop-up comes to the front when the user has asked for it or looks at its
   expect(screen()).toEqual(onTab(B))
   askWindow(hers, 'https://preview.test/')
   expect(screen()).toEqual(onTab('https://preview.test/'))
-  panel.selectTab(panel.state().tabs[1]?.tabId)
+  const orders = panel.state().tabs[0]?.tabId
+  panel.selectTab(orders)
+  panel.noteUse(false)
+  askWindow(agents, 'https://slip.test/')
+  expect(screen()).toEqual(onTab(A))
+  panel.endUse()
+  askWindow(agents, 'https://label.test/')
+  expect(screen()).toEqual(onTab('https://label.test/'))
+  panel.selectTab(orders)
   click(agents)
   askWindow(agents, 'https://slip.test/')
   expect(screen()).toEqual(onTab('https://slip.test/'))

@@ -8,8 +8,8 @@ export interface PopupPanel {
   /** A function, because the host itself asks which tabs may sleep. */
   getHost(): Pick<BrowserHost, 'list' | 'getTab' | 'adoptTab'>
   isActive(tabId?: string): boolean
-  /** What the user hasn't asked for comes as the agent's tabs do. */
-  bringToFront(tabId: string, isHers: boolean): void
+  /** What the user hasn't asked for comes as the agent's tabs do, also if she has chosen to watch the opener. */
+  bringToFront(tabId: string, isHers: boolean, isWatched: boolean): void
   closeTab(tabId: string, nextTabId?: string): Promise<void>
   focusTab(): void
   setNotice(text: string): void
@@ -42,7 +42,7 @@ export function createPanelPopups({ getHost, isActive, bringToFront, closeTab, f
       const id = getHost().adoptTab(popup)
       const takesKeyboard = opener.webContents.isFocused()
       popups.set(id, { openerId: idOf(opener), takesKeyboard })
-      bringToFront(id, takesKeyboard || isActive(idOf(opener)) || opener.hasJustActed())
+      bringToFront(id, takesKeyboard || opener.hasJustActed(), isActive(idOf(opener)))
       // Only a visible view can take the focus, and a pop-up becomes visible once its page has loaded.
       popup.webContents.on('did-navigate', function focusOnce() {
         popup.webContents.removeListener('did-navigate', focusOnce)
