@@ -114,7 +114,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
       // The dialog of a page in another task would interrupt the user in this one.
       await visibility.untilShown()
       // What she writes elsewhere must not answer a question. An alert has only one answer.
-      const hasDefault = lastUsed === id || options.cancelId === 0
+      const hasDefault = (lastUsed === id && dependencies.isFocused(id)) || options.cancelId === 0
       return dependencies.showMessageBox(id, hasDefault ? options : { ...options, defaultId: -1 })
     },
     suppression: () =>
