@@ -46,7 +46,7 @@ export function createComposer(conversation: Conversation, notices: Notices, age
   /** The suggestion in the message box, as long as the user hasn't changed it. */
   let suggestion = ''
   /** The only text that answers a question which came while the user was writing something else. Null: any text does. */
-  let confirmed: string | null = null
+  let confirmed: { text: string; since: number } | null = null
   const draft = createDraft(input, agent, conversation.asksForSecret)
   const dictationListeners = createListeners()
 
@@ -157,10 +157,11 @@ export function createComposer(conversation: Conversation, notices: Notices, age
 
   function answer() {
     const text = input.value.trim()
-    if (text && confirmed !== null && text !== confirmed) {
+    const now = performance.now()
+    // Whoever presses Enter again at once, or writes on, hasn't read the notice.
+    if (text && confirmed && (text !== confirmed.text || now - confirmed.since < 1_000)) {
       notice(QUESTION_CAME)
-      // Whoever presses Enter again at once, or writes on, hasn't read that.
-      setTimeout(() => (confirmed = confirmed === null ? null : text), 1_000)
+      if (text !== confirmed.text) confirmed = { text, since: now }
     } else if (text && conversation.answer(text)) edit('')
     // Only the card's own words answer it. Sent into the turn, others would interfere with that answer.
     else submit(false)
@@ -218,7 +219,7 @@ export function createComposer(conversation: Conversation, notices: Notices, age
     notices.end(QUESTION_CAME)
     // A plan is only sent back by words, and a permission takes none but its own.
     const isQuestion = conversation.transcript.pendingAsk()?.request.kind === 'question'
-    confirmed = input.value && isQuestion && conversation.waitsFor() === 'words' ? '' : null
+    confirmed = input.value && isQuestion && conversation.waitsFor() === 'words' ? { text: '', since: 0 } : null
   })
   conversation.onOpenReference(pageReference.selectBrowserReference)
   conversation.onRestore(sendQueue.restoreQueue)
