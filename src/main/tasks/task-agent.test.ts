@@ -343,7 +343,8 @@ test('no page comes to the front while the user writes, which her message would 
     return vi.waitUntil(() => views.find(({ webContents }) => webContents.getURL().includes(fileKey)))
   }
   chat.emit('before-input-event', {}, { type: 'keyDown', key: 'Process' })
-  expect((await openFigma('1', 'aBcDeFgHiJ')).visible).toBe(false)
+  const held = await openFigma('1', 'aBcDeFgHiJ')
+  await expect(vi.waitUntil(() => held.visible, { timeout: 200 })).rejects.toThrow()
   notify(chat, 'agent.draftChanged', false)
   const shown = await openFigma('2', 'kLmNoPqRsT')
   await vi.waitUntil(() => shown.visible)
