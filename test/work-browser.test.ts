@@ -83,12 +83,11 @@ describe('the work browser', { timeout: 120_000 }, () => {
     await window.mouse.click(1440 - (await chat.evaluate<number>('innerWidth')) + x + 20, 40 + y + 10)
     await window.keyboard.type('abc')
     await expect.poll(() => message.inputValue(), { timeout: 30_000 }).toBe('abc')
-    await message.fill('')
     await tab.getByRole('button', { name: '간편 로그인' }).click()
     await untilFront('간편 로그인')
     // Whoever writes to the agent goes on doing so.
     await window.keyboard.type('def')
-    await expect.poll(() => message.inputValue(), { timeout: 10_000 }).toBe('def')
+    await expect.poll(() => message.inputValue(), { timeout: 10_000 }).toBe('abcdef')
     await message.fill('')
     await (await app.view(`${shop.workSite.otherUrl}/partner-login`)).evaluate(
       'void setTimeout(() => document.querySelector("button").click())',

@@ -157,8 +157,8 @@ test("what the agent opens waits while the user clicks, and comes with one of th
   expect(screen()).toEqual(onTab(B))
 })
 
-test("a pop-up comes to the front when the user has asked for it or watches its opener, and else as the agent's tabs do", async () => {
-  const { panel, window, screen, open } = start(watched)
+test("a pop-up comes to the front when the user has asked for it or has chosen its opener, and else as the agent's tabs do", async () => {
+  const { panel, window, agent, screen, open } = start(watched)
   for (const url of [A, B]) await open(url)
   const [agents, hers] = window.views.map(({ webContents }) => webContents) as [FakePage, FakePage]
   write(hers)
@@ -166,15 +166,20 @@ test("a pop-up comes to the front when the user has asked for it or watches its 
   expect(screen()).toEqual(onTab(B))
   askWindow(hers, 'https://preview.test/')
   expect(screen()).toEqual(onTab('https://preview.test/'))
-  const orders = panel.state().tabs[0]?.tabId
-  panel.selectTab(orders)
-  panel.noteUse(false)
-  askWindow(agents, 'https://slip.test/')
-  expect(screen()).toEqual(onTab(A))
+
+  panel.begin()
   panel.endUse()
+  const tabId = panel.state().tabs[0]?.tabId
+  await agent('browser_act', { tabId, action: 'reload' })
+  panel.noteUse(false)
+  askWindow(agents, 'https://invoice.test/')
+  expect(screen()).toEqual(onTab(A))
+  panel.selectTab(tabId)
   askWindow(agents, 'https://label.test/')
   expect(screen()).toEqual(onTab('https://label.test/'))
-  panel.selectTab(orders)
+  panel.begin()
+  panel.endUse()
+  await agent('browser_act', { tabId, action: 'reload' })
   click(agents)
   askWindow(agents, 'https://slip.test/')
   expect(screen()).toEqual(onTab('https://slip.test/'))

@@ -8,8 +8,8 @@ export interface PopupPanel {
   /** A function, because the host itself asks which tabs may sleep. */
   getHost(): Pick<BrowserHost, 'list' | 'getTab' | 'adoptTab'>
   isActive(tabId?: string): boolean
-  /** What the user hasn't asked for comes as the agent's tabs do, also if she has chosen to watch the opener. */
-  bringToFront(tabId: string, isHers: boolean, isWatched: boolean): void
+  /** While the user follows the agent, what she hasn't asked for comes as the agent's tabs do. */
+  bringToFront(tabId: string, isHers: boolean, isOpenerShown: boolean): void
   closeTab(tabId: string, nextTabId?: string): Promise<void>
   focusTab(): void
   setNotice(text: string): void

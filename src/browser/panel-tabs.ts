@@ -51,7 +51,8 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   const popups = createPanelPopups({
     getHost: () => host,
     isActive: (id) => id === activeTabId,
-    bringToFront: (id, isHers, isWatched) => (isHers ? bringToFront(id) : follow(id, isWatched)),
+    bringToFront: (id, isHers, isOpenerShown) =>
+      isHers || (isOpenerShown && (userSelected || !agentTurn)) ? bringToFront(id) : follow(id),
     closeTab,
     // The user may have gone on to the chat since the pop-up was opened.
     focusTab: () => options.isInChat?.() || focusTab(),
@@ -130,7 +131,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     usedAt = performance.now()
     userSelected ||= isChoice
   }
-  const isInUse = (isWatched = false) => (userSelected && !isWatched) || performance.now() - usedAt < REACTION_MS
+  const isInUse = () => userSelected || performance.now() - usedAt < REACTION_MS
 
   function setNotice(text: string, tabId?: unknown) {
     notice = { text, tabId }
@@ -245,8 +246,8 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
   }
 
   /** Shows a tab that the agent works on, unless the user has chosen what to look at. Right after a click it waits. */
-  function follow(id: unknown, isWatched = false) {
-    if (!isInUse(isWatched) && isListed(id) && activeTab()?.tabId !== id) bringToFront(id)
+  function follow(id: unknown) {
+    if (!isInUse() && isListed(id) && activeTab()?.tabId !== id) bringToFront(id)
   }
 
   const execute: Execute = async (tool, args, actor) => {
