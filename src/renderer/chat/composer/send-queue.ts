@@ -11,8 +11,8 @@ interface WaitingMessage {
   text: string
   content: MessageContent
   item: UserItem
-  /** The message was meant for the running turn or written while the agent started, and precedes all others. */
-  wasSteer?: boolean
+  /** Meant for the running turn, or written while the agent started: goes out with its neighbours, before all others. */
+  joins?: boolean
 }
 
 /** The outcomes with which the agent has not accepted a text into its running turn. */
@@ -74,7 +74,7 @@ export function createSendQueue(
       if (answer.error === undefined) {
         wasStopped = answer.stopReason === 'cancelled'
         // After a correction, the next turn shows why this one has stopped.
-        if (wasStopped && !queue[0]?.wasSteer) notice(answer.notice ?? '요청이 중지됐어요. 다시 보내 주세요.')
+        if (wasStopped && !queue[0]?.joins) notice(answer.notice ?? '요청이 중지됐어요. 다시 보내 주세요.')
         // An agent that is gone for good has a card of its own.
       } else if (!answer.closed) notice(answer.error, true)
     } catch (error) {
@@ -88,16 +88,15 @@ export function createSendQueue(
     if (isGone && queue.length > 0) return giveBack(clearQueue())
     if (conversation.busy || !ready) return
     // What was meant for one turn goes out as one request: the last text may take back what the first one asks for.
-    const next = queue.splice(0, queue.filter(({ wasSteer }) => wasSteer).length || 1)
+    const next = queue.splice(0, queue.filter(({ joins }) => joins).length || 1)
     const last = next.at(-1)
     if (last) startTurn(next.map(({ text }) => text).join('\n\n'), last.content, next)
   }
 
   function enqueue(text: string, content: MessageContent, steers = false) {
     // Joined messages go out with the page and the files of the last one.
-    const wasSteer =
-      steers && queue.every((one) => one.wasSteer && one.content.browser?.tabId === content.browser?.tabId)
-    queue.push({ text, content, item: addItem(text, WAITING, content), wasSteer })
+    const joins = steers && queue.every((one) => one.joins && one.content.browser?.tabId === content.browser?.tabId)
+    queue.push({ text, content, item: addItem(text, WAITING, content), joins })
     drainQueue()
   }
 
@@ -127,11 +126,11 @@ export function createSendQueue(
     if (stops !== stopsBefore) return setTag(item, DROPPED)
     // The next turn has begun meanwhile, and the text may take back what that one is about to do.
     if (answer.outcome === 'unsupported' && conversation.busy && turn !== turns) return steer(text, content, item)
-    const at = queue.findLastIndex(({ wasSteer }) => wasSteer) + 1
+    const at = queue.findLastIndex(({ joins }) => joins) + 1
     conversation.wait(item, queue[at]?.item)
     setTag(item, WAITING)
     // The task knows its page: a tab that is named here may have closed.
-    queue.splice(at, 0, { text, content: { ...content, browser: undefined }, item, wasSteer: true })
+    queue.splice(at, 0, { text, content: { ...content, browser: undefined }, item, joins: true })
     drainQueue()
   }
 
