@@ -16,7 +16,7 @@ export const TAKE_MESSAGES = `(() => {
   let inFront = new Set()
   let parts = new Set()
   let timer
-  const withoutCount = (text) => text.replace(/\\d+(?=\\s*[/%]|초)|(?<=\\d:)\\d+/g, '')
+  const withoutCount = (text) => text.replace(/\\d+(?=\\s*[/%]|초(?!과))|(?<=\\d:)\\d+/g, '')
   function isNotice(box) {
     if (getComputedStyle(box).position !== 'fixed' || !box.checkVisibility() || box.clientHeight >= innerHeight) return false
     if (box.matches(':is(${NO_NOTICE}), :has(${NO_NOTICE})')) return false

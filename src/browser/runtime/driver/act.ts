@@ -28,7 +28,6 @@ const RENDERS_NOTHING = ['back', 'forward', 'reload', 'dialog', 'click']
 const NO_SELECT = 'select 요소가 아니에요. click으로 열어 항목을 누르세요.'
 /** A script has made a list of its own in front, which would not follow. */
 const HIDDEN_SELECT = '가려진 select예요. 화면에 보이는 목록을 click으로 열어 항목을 누르세요.'
-const ANSWERED_NO = '대화창은 이미 취소로 닫혔어요. 그 동작은 되지 않았어요.'
 const OPENS_FIRST = '아직 잠긴 칸이에요. 먼저 click으로 눌러 목록을 열어 보세요.'
 
 async function readyElement(command: PageCommand, ref: string, editable = false) {
@@ -162,7 +161,8 @@ async function perform(command: PageCommand, args: ActArguments): Promise<ActRes
 export async function act(command: PageCommand, args: ActArguments) {
   command.check()
   if (args.action === 'dialog' && !command.page.info().dialog) {
-    throw refusal('dialog_missing', 'canceledPrompt' in command.page.takeStarted() ? ANSWERED_NO : undefined)
+    const { canceledPrompt: asked } = command.page.takeStarted()
+    throw refusal('dialog_missing', asked && `"${asked}" 질문은 취소로 닫혔어요. snapshot으로 결과를 확인하세요.`)
   }
   command.page.resetStarted()
   if (!['fill', 'select'].includes(args.action)) await command.page.filtered
