@@ -151,10 +151,15 @@ test("what the agent opens waits while the user clicks, and comes with one of th
   click(window.views[0]?.webContents)
   await agent('browser_open', { url: B })
   expect(screen()).toEqual(onTab(A))
-  // Whoever has sent a message watches the agent.
-  panel.endUse()
-  await agent('browser_open', { url: B })
-  expect(screen()).toEqual(onTab(B))
+  // Whoever has sent a message watches the agent, and another task may have been on screen meanwhile.
+  const ends = [panel.endUse, panel.begin, () => [false, true].forEach(panel.setVisible)]
+  for (const [index, end] of ends.entries()) {
+    panel.noteUse(false)
+    end()
+    const url = `https://${index}.test/`
+    await agent('browser_open', { url })
+    expect(screen()).toEqual(onTab(url))
+  }
 })
 
 test("a pop-up comes to the front when the user has asked for it or has chosen its opener, and else as the agent's tabs do", async () => {
@@ -168,7 +173,6 @@ test("a pop-up comes to the front when the user has asked for it or has chosen i
   expect(screen()).toEqual(onTab('https://preview.test/'))
 
   panel.begin()
-  panel.endUse()
   const tabId = panel.state().tabs[0]?.tabId
   await agent('browser_act', { tabId, action: 'reload' })
   panel.noteUse(false)
@@ -178,7 +182,6 @@ test("a pop-up comes to the front when the user has asked for it or has chosen i
   askWindow(agents, 'https://label.test/')
   expect(screen()).toEqual(onTab('https://label.test/'))
   panel.begin()
-  panel.endUse()
   await agent('browser_act', { tabId, action: 'reload' })
   click(agents)
   askWindow(agents, 'https://slip.test/')

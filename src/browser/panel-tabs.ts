@@ -131,6 +131,8 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     usedAt = performance.now()
     userSelected ||= isChoice
   }
+  /** The user has sent her message, and watches what becomes of it, or has gone on to another task. */
+  const endUse = () => void (usedAt = Number.NEGATIVE_INFINITY)
   const isInUse = () => userSelected || performance.now() - usedAt < REACTION_MS
 
   function setNotice(text: string, tabId?: unknown) {
@@ -272,6 +274,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     },
     setVisible(next: boolean) {
       visible = next
+      if (!next) endUse()
       if (!disposed) place()
     },
     activeTab,
@@ -279,8 +282,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     shownPage: () => (showsStartView() ? null : activePage()),
     pagesInUse: views.pagesInUse,
     noteUse,
-    /** The user has sent her message, and watches what becomes of it. */
-    endUse: () => void (usedAt = Number.NEGATIVE_INFINITY),
+    endUse,
     context: () => (opened ? contextFor(activeTabId, scopeRevision) : null),
     contextFor,
     selectTab,
@@ -296,6 +298,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     begin() {
       agentTurn = true
       userSelected = false
+      endUse()
       host.begin()
     },
   }
