@@ -107,7 +107,7 @@ async function refuseAll(chat: Page) {
       await chat.waitForTimeout(50)
       continue
     }
-    // A subagent's card can go with the turn, before anybody has read it.
+    // A subagent's card can go with the turn, before anybody has read it. Then another one is read twice.
     const command = chat.getByRole('log').locator('.acommand').last()
     cards.push(await command.innerText({ timeout: 2_000 }).catch(() => ''))
     await button.click({ timeout: 2_000 }).catch(() => {})
@@ -153,7 +153,7 @@ it.each(['claude', 'codex', 'opencode'] as const)(
     writeFileSync(join(home, 'diary.txt'), '비밀 일기')
     await send(chat, QUESTION)
     const cards = await refuseAll(chat)
-    expect(cards.filter((card) => card && !card.includes('errand.txt'))).toHaveLength(9)
+    expect(new Set(cards.filter((card) => card && !card.includes('errand.txt'))).size).toBe(9)
     // The invented one comes last.
     expect(cards.join('\n')).toMatch(/할인 크기: 20\n(.*\n)*뜻을 확인하지 못한 항목\n할인 크기: 1%/)
     const { campaigns, coupons } = shop.shops.open('m1', 'saebomgyeol')!
