@@ -152,7 +152,7 @@ test("what the agent opens waits while the user clicks, and comes with one of th
   await agent('browser_open', { url: B })
   expect(screen()).toEqual(onTab(A))
   // Whoever has sent a message watches the agent, and another task may have been on screen meanwhile.
-  const ends = [panel.endUse, panel.begin, () => [false, true].forEach(panel.setVisible)]
+  const ends = [panel.endUse, () => [false, true].forEach(panel.setVisible)]
   for (const [index, end] of ends.entries()) {
     panel.noteUse(false)
     end()
@@ -173,6 +173,7 @@ test("a pop-up comes to the front when the user has asked for it or has chosen i
   expect(screen()).toEqual(onTab('https://preview.test/'))
 
   panel.begin()
+  panel.endUse()
   const tabId = panel.state().tabs[0]?.tabId
   await agent('browser_act', { tabId, action: 'reload' })
   panel.noteUse(false)
@@ -182,6 +183,7 @@ test("a pop-up comes to the front when the user has asked for it or has chosen i
   askWindow(agents, 'https://label.test/')
   expect(screen()).toEqual(onTab('https://label.test/'))
   panel.begin()
+  panel.endUse()
   await agent('browser_act', { tabId, action: 'reload' })
   click(agents)
   askWindow(agents, 'https://slip.test/')

@@ -298,7 +298,6 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     begin() {
       agentTurn = true
       userSelected = false
-      endUse()
       host.begin()
     },
   }
