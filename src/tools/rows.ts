@@ -37,7 +37,7 @@ export const NOTE_ROWS = `(() => (globalThis.__wfRows ??= (() => {
     others.some((one) => node.parentElement.contains(one)) ? node : rowOf(node.parentElement, others)
 
   /** All but words begins with a space. */
-  const wordsOf = (texts) => [...texts].filter((text) => text[0] !== ' ')
+  const wordsOf = (texts) => (texts.words ??= [...texts].filter((text) => text[0] !== ' '))
 
   function textsOf(row) {
     if (read.has(row)) return read.get(row)
@@ -56,7 +56,7 @@ export const NOTE_ROWS = `(() => (globalThis.__wfRows ??= (() => {
       }
       for (const { value, alt } of part.querySelectorAll('input, textarea, img')) texts.add(' ' + (value || alt))
       // Where nothing surrounds an entry, what stands before its control belongs to it.
-      isBare ??= !wordsOf(texts)[0]
+      isBare ??= [...texts].every((text) => text[0] === ' ')
       part = part.previousElementSibling
     } while (isBare && part && !part.matches(CONTROLS) && !part.querySelector(CONTROLS))
     return read.set(row, texts).get(row)
@@ -92,7 +92,7 @@ export const NOTE_ROWS = `(() => (globalThis.__wfRows ??= (() => {
         last = answer === 'maybe' ? { key } : {}
         return true
       }
-      if (isPressed || last.key !== key) last = {}
+      if (isPressed && (last.key === key || !control.matches(FIELDS))) last = {}
       if (control.matches(FIELDS)) forms.add(notes.get(key).row)
       return false
     },
@@ -111,7 +111,8 @@ export const NOTE_ROWS = `(() => (globalThis.__wfRows ??= (() => {
         const all = Map.groupBy(around.flatMap((row) => [...textsOf(row)]), (text) => text)
         for (const [at, row] of around.entries()) {
           const own = [...textsOf(row)].filter((text) => all.get(text).length === 1)
-          const texts = (wordsOf(own)[0] ? wordsOf(own) : own).slice(0, 4)
+          // A single word may be a state, which the next entry has, too.
+          const texts = (wordsOf(own)[1] ? wordsOf(own) : [...new Set([...wordsOf(own), ...own])]).slice(0, 4)
           for (const text of texts) rows.set(text, row)
           // An article of an order stands in others, too.
           notes.set(group[at], texts[0] ? { row, texts } : partOf(row.parentElement))
