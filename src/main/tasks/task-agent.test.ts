@@ -345,9 +345,13 @@ test('no page comes to the front while the user writes, which her message would 
   chat.emit('before-input-event', {}, { type: 'keyDown', key: 'Process' })
   const held = await openFigma('1', 'aBcDeFgHiJ')
   await expect(vi.waitUntil(() => held.visible, { timeout: 200 })).rejects.toThrow()
-  notify(chat, 'agent.draftChanged', false)
-  const shown = await openFigma('2', 'kLmNoPqRsT')
-  await vi.waitUntil(() => shown.visible)
+  const ends = [() => notify(chat, 'agent.draftChanged', false), () => ask('agent.answer', 'a card', null)]
+  for (const [index, end] of ends.entries()) {
+    chat.emit('before-input-event', {}, { type: 'keyDown', key: 'Process' })
+    await end()
+    const shown = await openFigma(`after ${index}`, `kLmNoPqRsT${index}`)
+    await vi.waitUntil(() => shown.visible)
+  }
 })
 
 test('texts that stop the turn let the running call end, and keep their order', async () => {

@@ -170,6 +170,7 @@ export function addBrowser(
     },
     pagesInUse: panel.pagesInUse,
     noteUse: panel.noteUse,
+    endUse: panel.endUse,
     showWebApp: () => void panel.selectTab(PRODUCT_TAB),
     openAgentConsole,
     setIdentity(key) {

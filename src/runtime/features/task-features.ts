@@ -77,6 +77,8 @@ export interface BrowserFeature {
   pagesInUse(): ShellWebContents[]
   /** The user clicks or writes in the web app: the agent's tabs don't come to the front. */
   noteUse(isWriting: boolean): void
+  /** She has sent or answered something, and watches what becomes of it. */
+  endUse(): void
   /** Shows the web app instead of a tab. */
   showWebApp(): void
   /** True when the address is the agent console's, which then opens in a tab. */

@@ -156,6 +156,7 @@ export function handleChatRequests(
   requests.handle('agent.answer', (_event, askId, response) => {
     const answer = askBroker.answer(String(askId), response)
     task.activity.answer(String(askId))
+    task.features().browser.endUse()
     return answer
   })
   const setOption: AgentOptions['setOption'] = (vendor, id, value) => {

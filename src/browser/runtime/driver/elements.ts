@@ -22,9 +22,8 @@ export type PageElement = Remote & { item: BrowserRef; control: Remote }
 export async function resolveElement(command: PageCommand, ref: string): Promise<PageElement> {
   const item = command.page.refs.get(ref)
   if (item?.url !== command.page.info().url) throw refusal('stale_ref')
-  const { frame } = item
-  const { sessionId } = frame
-  const world = await isolatedWorld(command, frame, ROWS_WORLD).catch(unlessEnded)
+  const { sessionId } = item.frame
+  const world = await isolatedWorld(command, item.frame, ROWS_WORLD).catch(unlessEnded)
   if (!world) throw refusal('stale_ref')
   let { backendNodeId } = item
   const read = await command

@@ -29,11 +29,7 @@ export function createRefTable() {
   let nextRef = 0
 
   return {
-    get size() {
-      return refs.size
-    },
     get: (ref: string) => refs.get(ref),
-    clear: () => refs.clear(),
 
     /** Names the elements of one snapshot. An element that has a ref keeps it. */
     begin(generation: number) {

@@ -97,7 +97,7 @@ export function createPageSession(
     generation++
     if (!isSameDocument) {
       documents++
-      refs.clear()
+      refs.drop(() => true)
     }
     requests.mayHaveStarted = true
     setDialog()
@@ -139,7 +139,7 @@ export function createPageSession(
     if (!sessionId && !parentId) {
       mainFrameId = id
       // Refs that were read while the next document was still loading belong to the old one.
-      if (refs.size > 0) invalidate()
+      if (refs.drop(() => true)) invalidate()
       return
     }
     contexts.delete(id)
