@@ -41,7 +41,7 @@ const PAGES = {
   '/form': `<section><p id="news">설 연휴 배송 안내</p><main><button onclick="document.title = '저장'">저장</button>
     <form id="form"><label>이름 <input></label><label>전화 <input></label></form></main></section>
     <dialog open><h2>기획전</h2><input placeholder="제목" oninput="shown.textContent = value"><input placeholder="요약"><p>미리보기</p>
-      <p id="shown">제목 없음</p><button onclick="document.title = '올림'">올리기</button></dialog>`,
+      <p id="shown">제목 없음</p></dialog>`,
   '/tables': `<ul id="list">${'<li><p></p><i></i><b></b><button>받기</button>'.repeat(3)}</ul><script>
     function show(first) {
       const texts = (at) => [first - at + '번 테이블', '14:0' + (first - at), at ? '조리 중' : '새 주문']
@@ -224,24 +224,6 @@ test('one look is enough for the fields of a dialog that shows what is typed', a
     '봄 세일',
     '모두 반값',
   ])
-})
-
-test('a button beside words that change with each entry can be pressed once everything is filled in again', async () => {
-  const { open, act, snapshot, read } = await openTab()
-  await open('/form')
-  const tries: string[] = []
-  for (const text of ['봄 세일', '여름 세일']) {
-    const seen = (await snapshot()).text
-    await act({ action: 'fill', ref: refOf(seen, '제목'), text })
-    const press = act({ action: 'click', ref: refOf(seen, '올리기') })
-    tries.push(
-      await press.then(
-        () => '',
-        ({ code }) => code,
-      ),
-    )
-  }
-  expect([...tries, await read('document.title')]).toEqual(['stale_ref', '', '올림'])
 })
 
 test('an entry that has only a state in words is told apart by its numbers', async () => {

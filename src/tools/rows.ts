@@ -92,7 +92,7 @@ export const NOTE_ROWS = `(() => (globalThis.__wfRows ??= (() => {
         last = answer === 'maybe' ? { key } : {}
         return true
       }
-      if (isPressed && (last.key === key || !control.matches(FIELDS))) last = {}
+      if (isPressed || last.key !== key) last = {}
       if (control.matches(FIELDS)) forms.add(notes.get(key).row)
       return false
     },
@@ -109,10 +109,11 @@ export const NOTE_ROWS = `(() => (globalThis.__wfRows ??= (() => {
         if (!group[1]) continue
         const around = group.map((control, at) => rowOf(control, [group[at - 1], group[at + 1]].filter(Boolean)))
         const all = Map.groupBy(around.flatMap((row) => [...textsOf(row)]), (text) => text)
+        const owns = around.map((row) => [...textsOf(row)].filter((text) => all.get(text).length === 1))
+        // Where a row has no word of its own, that of another one may be a state, which the next entry has, too.
+        const areNamed = owns.every((own) => wordsOf(own)[0])
         for (const [at, row] of around.entries()) {
-          const own = [...textsOf(row)].filter((text) => all.get(text).length === 1)
-          // A single word may be a state, which the next entry has, too.
-          const texts = (wordsOf(own)[1] ? wordsOf(own) : [...new Set([...wordsOf(own), ...own])]).slice(0, 4)
+          const texts = (areNamed ? wordsOf(owns[at]) : [...new Set([...wordsOf(owns[at]), ...owns[at]])]).slice(0, 4)
           for (const text of texts) rows.set(text, row)
           // An article of an order stands in others, too.
           notes.set(group[at], texts[0] ? { row, texts } : partOf(row.parentElement))
