@@ -48,21 +48,25 @@ test('what Electron leaves to the app is done for every session, page and file d
     ['dictionaries', expect.stringMatching(/^http:\/\/127\.0\.0\.1:/)],
   ])
 
-  const page = Object.assign(
-    new EventEmitter().on('-run-dialog', () => {}),
-    { isFocused: (): boolean => true },
-  )
-  app.listeners['web-contents-created']?.({}, page)
-  const ask = () =>
+  const [page, chat] = [0, 1].map(() => {
+    const made = new EventEmitter().on('-run-dialog', () => {})
+    app.listeners['web-contents-created']?.({}, made)
+    return made
+  }) as [EventEmitter, EventEmitter]
+  for (const [where, event] of [
+    [page, 'focus'],
+    // The user looks into another program.
+    [page, 'blur'],
+    [chat, 'focus'],
+  ] as const) {
+    where.emit(event)
     page.emit('-run-dialog', { frame: null, dialogType: 'confirm', messageText: '취소할까요?' }, () => {})
-  ask()
-  page.isFocused = () => false
-  ask()
+  }
   const boxes = calls.splice(0).map(([, box]) => box as MessageBoxOptions)
   // Keys that are meant for another page say no.
-  expect(boxes.map(({ buttons, defaultId }) => buttons?.[defaultId!])).toEqual(['확인', '취소'])
+  expect(boxes.map(({ buttons, defaultId }) => buttons?.[defaultId!])).toEqual(['확인', '확인', '취소'])
   ;(page as unknown as ShellWebContents).closeDialogs()
-  expect(boxes.map(({ signal }) => signal?.aborted)).toEqual([true, true])
+  expect(boxes.map(({ signal }) => signal?.aborted)).toEqual([true, true, true])
 
   const window = {} as ShellWindow
   const title = '프로젝트 폴더 고르기'

@@ -1,4 +1,4 @@
-import electron, { type BaseWindow } from 'electron'
+import electron, { type BaseWindow, type WebContents } from 'electron'
 import { replacePageDialogs } from './electron-dialogs.js'
 import { endingOf } from './file-ending.js'
 import { requireKeychain } from './keychain.js'
@@ -32,11 +32,13 @@ electron.app.on('session-created', (session) => {
 })
 electron.app.commandLine.appendSwitch('blink-settings', FULL_SCREEN_OFF)
 electron.app.commandLine.appendSwitch('disable-blink-features', FILE_HANDLES)
+let lastFocused: WebContents
 electron.app.on('web-contents-created', (_event, contents) => {
+  contents.on('focus', () => (lastFocused = contents))
   contents.closeDialogs = replacePageDialogs(contents, (options: MessageBoxOptions) => {
     const window = electron.BaseWindow.getFocusedWindow() ?? electron.BaseWindow.getAllWindows()[0]
     // What she writes elsewhere must not say yes, and a native box always has a default.
-    const box = contents.isFocused() ? options : { ...options, defaultId: options.cancelId }
+    const box = lastFocused === contents ? options : { ...options, defaultId: options.cancelId }
     return window ? electron.dialog.showMessageBox(window, box) : electron.dialog.showMessageBox(box)
   })
 })

@@ -8,7 +8,7 @@ import { closeAtOnce, listenOnLoopback } from '../../src/base/loopback.js'
 import { startBrowser } from '../../src/shell/chromium/browser/browser-process.js'
 import { createChromiumShell } from '../../src/shell/chromium/chromium-shell.js'
 import type { CreateLiveWindow, DrawnView, LiveWindowEvents } from '../../src/shell/chromium/surface.js'
-import type { ShellView } from '../../src/shell/shell.js'
+import type { MessageBoxOptions, ShellView } from '../../src/shell/shell.js'
 
 type OnEnd = (cleanUp: () => void | Promise<void>) => void
 
@@ -35,6 +35,7 @@ export async function openShell(
 ) {
   let person!: LiveWindowEvents
   const shown: string[] = []
+  const boxes: MessageBoxOptions[] = []
   const logged: string[] = []
   let views: readonly DrawnView[] = []
   /** The button that the next message boxes are answered with. */
@@ -71,7 +72,9 @@ export async function openShell(
       focusView() {},
       setMenu() {},
       popUpMenu() {},
-      async showMessageBox(_window, { message, detail }) {
+      async showMessageBox(_window, options) {
+        const { message, detail } = options
+        boxes.push(options)
         shown.push(detail ? `${message}\n${detail}` : message)
         if (!answersDialogs) await new Promise(() => {})
         return { ...answer }
@@ -123,7 +126,7 @@ export async function openShell(
     shell.app.exit()
     return exited.then(() => {})
   })
-  return { shell, person, clickAt, typeText, answer, shown, logged, saveTo, exited, quit, userDataPath }
+  return { shell, person, input, clickAt, typeText, answer, shown, boxes, logged, saveTo, exited, quit, userDataPath }
 }
 
 /** A preload script in a file of its own. */

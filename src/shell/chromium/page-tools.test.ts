@@ -112,6 +112,60 @@ test('questions, permissions and downloads of a page end at the app and its user
   await expect.poll(() => shown.at(-1)).toContain('report.csv 파일을 내려받지 못했어요')
 }, 60_000)
 
+test('Enter says yes only to what the page asks that the user works in, or a window that she has opened there', async () => {
+  const site = await openServer(({ url }, response) =>
+    response.writeHead(200, { 'content-type': 'text/html' }).end(url === '/slip' ? '<script>confirm()</script>' : ''),
+  )
+  const { shell, person, input, clickAt, typeText, boxes } = await openShell()
+  const window = new shell.BaseWindow()
+  async function open() {
+    const view = new shell.WebContentsView()
+    window.contentView.addChildView(view)
+    view.webContents.setWindowOpenHandler(() => ({
+      action: 'allow',
+      outlivesOpener: true,
+      createWindow({ webContents }) {
+        const { webContents: opened } = new shell.WebContentsView({ webContents })
+        opened.on('did-navigate', () => opened.focus())
+        return opened
+      },
+    }))
+    await view.webContents.loadURL(site)
+    return view.webContents
+  }
+  // Clicks and keys go to the page that was opened last.
+  const [other, page] = [await open(), await open()]
+  const click = () => clickAt(9, 9)
+  const write = () => typeText('2')
+  const drop = () =>
+    input({
+      method: 'Input.dispatchDragEvent',
+      ...{ type: 'drop', x: 9, y: 9, data: { items: [], dragOperationsMask: 1 } },
+    })
+  const ask = () => page.executeJavaScript('void setTimeout(() => confirm())')
+  const print = () => page.executeJavaScript('void window.open("/slip")')
+  for (const [saysYes, ...steps] of [
+    [true, click, ask],
+    [true, click, () => person.focus(null), ask],
+    [true, write, drop, ask],
+    [true, click, print],
+    [false, click, write, ask],
+    [false, click, write, print],
+    [false, click, () => other.focus(), ask],
+    [false, click, () => other.executeJavaScript('void window.open("/slip")')],
+    // An agent has clicked there.
+    [false, click, () => page.debugger.attach(), print],
+  ] as const) {
+    window.focus()
+    page.focus()
+    boxes.length = 0
+    for (const step of steps) await step()
+    await expect
+      .poll(() => boxes.map(({ defaultId }) => defaultId === 0), { message: String(steps) })
+      .toEqual([saysYes])
+  }
+}, 60_000)
+
 test('a page can flood the window neither with messages nor with save dialogs, and is silent while it is hidden', async () => {
   let downloads = 0
   const site = await openServer(({ url }, response) => {

@@ -59,6 +59,8 @@ let lastId = 0
 let lastScript = 0
 /** The page in which the user has last clicked or pressed a key, unless she writes. */
 let lastUsed = 0
+/** The page that has the keyboard, or gets it back when she returns from another program. */
+let lastFocused = 0
 
 /** Implements Electron's `webContents` on a page of the browser. */
 export function createWebContents(dependencies: WebContentsDependencies, preferences: WebPreferences, popup?: Popup) {
@@ -114,7 +116,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
       // The dialog of a page in another task would interrupt the user in this one.
       await visibility.untilShown()
       // What she writes elsewhere must not answer a question. An alert has only one answer.
-      const hasDefault = (lastUsed === id && dependencies.isFocused(id)) || options.cancelId === 0
+      const hasDefault = (lastFocused === id && [id, popup?.openedBy].includes(lastUsed)) || options.cancelId === 0
       return dependencies.showMessageBox(id, hasDefault ? options : { ...options, defaultId: -1 })
     },
     suppression: () =>
@@ -122,6 +124,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     keepPage: navigation.stopNext,
   })
   const health = createPageHealth(events, dialogs)
+  events.on('focus', () => (lastFocused = id))
   events.on('before-mouse-event', () => (lastUsed = id))
   events.on('before-input-event', (_event, { key, control, meta }) => {
     // A space may also press a button.
@@ -226,6 +229,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     { type, key, modifiers = 0 }: { type?: string; key?: string; modifiers?: number } = {},
   ) {
     if (type === 'mousePressed') events.emit('before-mouse-event', shellEvent(), { type: 'mouseDown' })
+    else if (type === 'drop') lastUsed = id
     else if (method === 'Input.dispatchKeyEvent' && type !== 'keyUp') {
       const held = { control: (modifiers & 2) > 0, meta: (modifiers & 4) > 0 }
       events.emit('before-input-event', shellEvent(), { type: 'keyDown', key, ...held })
