@@ -200,8 +200,8 @@ test('a suggestion is added to what was written, shows what to fill in, and can 
   expect(await input.inputValue()).toBe('지난주 매출을 알려줘')
 })
 
-test('a permission is given only by one of its own words; anything else waits as a message', async () => {
-  const { page, send, calls, called, input, messages } = await openChat({
+test('a permission is given only by one of its own words; others stay in the message box until its card has gone', async () => {
+  const { page, send, called, input, messages } = await openChat({
     answers: { 'agent.answer': () => ({ ok: true }) },
   })
   await page.keyboard.type('배포해 줘')
@@ -211,15 +211,22 @@ test('a permission is given only by one of its own words; anything else waits as
   const request = { kind: 'question', questions: [{ ...question, multiSelect: false, allowOther: false }] }
   await send('agent.onAsk', { askId: 'q', request })
   expect(await page.locator('#announcement').textContent()).toBe('실행할까요?\ngit push')
-  expect(await input.getAttribute('placeholder')).toBe('위 카드에서 먼저 골라 주세요')
+  expect(await input.getAttribute('placeholder')).toBe('카드에서 먼저 골라 주세요')
   expect(await page.locator('.ask button').allTextContents()).toEqual(['허용', '거부', '건너뛰기'])
-  await page.keyboard.type('네, 허용할게요')
+  await page.keyboard.type('네')
   await page.keyboard.press('Enter')
-  expect(await messages()).toEqual(['배포해 줘', '네, 허용할게요 대기'])
-  expect(calls.some(([name]) => name === 'agent.answer')).toBe(false)
+  const notice = page.locator('#notices')
+  expect([await notice.innerText(), await input.inputValue()]).toEqual(['카드에서 먼저 골라 주세요', '네'])
+  await page.getByRole('button', { name: '허용' }).click()
+  await called('agent.answer')
+  expect([await notice.innerText(), await input.inputValue(), await messages()]).toEqual(['', '네', ['배포해 줘']])
+
+  await send('agent.onAsk', { askId: 'next', request })
+  await input.press('ControlOrMeta+Enter')
+  expect(await messages()).toEqual(['배포해 줘', '네 대기'])
   await page.keyboard.type('허용')
   await page.keyboard.press('Enter')
-  expect(await called('agent.answer')).toEqual(['agent.answer', 'q', { answers: { p: ['허용'] } }])
+  expect(await called('agent.answer')).toEqual(['agent.answer', 'next', { answers: { p: ['허용'] } }])
 })
 
 test.each<{ name: string; before: string[]; after: string[]; presses: number }>([

@@ -19,7 +19,7 @@ import { createSendQueue } from './send-queue.js'
 const AIM_MS = 500
 
 const QUESTION_CAME = '질문이 왔어요. 쓰던 글이 그 답이면 Enter를 한 번 더 눌러 주세요.'
-const PLACEHOLDERS = { words: '질문에 답을 적어 보내도 돼요', choice: '위 카드에서 먼저 골라 주세요' }
+const PLACEHOLDERS = { words: '질문에 답을 적어 보내도 돼요', choice: '카드에서 먼저 골라 주세요' }
 
 /** What a suggestion leaves for the user to fill in: "{기간}". */
 const PLACEHOLDER = /\{[^{}\n]+\}/
@@ -163,7 +163,8 @@ export function createComposer(conversation: Conversation, notices: Notices, age
       notice(QUESTION_CAME)
       if (text !== confirmed.text) confirmed = { text, since: now }
     } else if (text && conversation.answer(text)) edit('')
-    // Only the card's own words answer it. Sent into the turn, others would interfere with that answer.
+    // Queued, "yes" would answer whatever the agent asks at the end of its turn.
+    else if (conversation.waitsFor() === 'choice') notice(PLACEHOLDERS.choice)
     else submit(false)
   }
 
@@ -216,7 +217,7 @@ export function createComposer(conversation: Conversation, notices: Notices, age
   agent.onPrefill(prefill)
   conversation.onAskChange(() => {
     drawPlaceholder()
-    notices.end(QUESTION_CAME)
+    for (const text of [QUESTION_CAME, PLACEHOLDERS.choice]) notices.end(text)
     // A plan is only sent back by words, and a permission takes none but its own.
     const isQuestion = conversation.transcript.pendingAsk()?.request.kind === 'question'
     confirmed = input.value && isQuestion && conversation.waitsFor() === 'words' ? { text: '', since: 0 } : null
