@@ -12,6 +12,8 @@ test.each([
   ['a shortcut', key('c', { control: true }), { keys: 0, hasTyped: false }],
   ['pasting', key('v', { control: true }), { keys: 1, hasTyped: true }],
   ['pasting on a Mac, with a Korean keyboard', key('ㅍ', { meta: true }), { keys: 1, hasTyped: true }],
+  ['deleting', key('Backspace'), { keys: 1, hasTyped: true }],
+  ['deleting a word', key('Backspace', { control: true }), { keys: 1, hasTyped: true }],
   ["a text's menu", ['context-menu', { isEditable: false }] as const, { keys: 0, hasTyped: false }],
   ["a field's menu, which pastes", ['context-menu', { isEditable: true }] as const, { keys: 1, hasTyped: true }],
   ['a letter', key('ㅎ'), { keys: 1, hasTyped: true }],

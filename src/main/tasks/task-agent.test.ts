@@ -342,15 +342,24 @@ test('no page comes to the front while the user writes, which her message would 
     session().update({ sessionUpdate: 'tool_call', toolCallId, status: 'pending', ...call })
     return vi.waitUntil(() => views.find(({ webContents }) => webContents.getURL().includes(fileKey)))
   }
-  chat.emit('before-input-event', {}, { type: 'keyDown', key: 'Process' })
-  const held = await openFigma('1', 'aBcDeFgHiJ')
-  await expect(vi.waitUntil(() => held.visible, { timeout: 200 })).rejects.toThrow()
-  const ends = [() => notify(chat, 'agent.draftChanged', false), () => ask('agent.answer', 'a card', null)]
-  for (const [index, end] of ends.entries()) {
-    chat.emit('before-input-event', {}, { type: 'keyDown', key: 'Process' })
+  const press = (key: string) => chat.emit('before-input-event', {}, { type: 'keyDown', key })
+  const empty = () => notify(chat, 'agent.draftChanged', false)
+  const ends: [isShown: boolean, () => unknown][] = [
+    [false, () => {}],
+    // She deletes what she has written, and begins anew.
+    [false, empty],
+    [false, () => press('Backspace') && empty()],
+    [true, () => press('Enter') && empty()],
+    [true, () => press(' ') && empty()],
+    [true, () => chat.emit('before-mouse-event', {}, { type: 'mouseDown' }) && empty()],
+    [true, () => ask('agent.answer', 'a card', null)],
+  ]
+  for (const [index, [isShown, end]] of ends.entries()) {
+    press('Process')
     await end()
-    const shown = await openFigma(`after ${index}`, `kLmNoPqRsT${index}`)
-    await vi.waitUntil(() => shown.visible)
+    const opened = await openFigma(`after ${index}`, `kLmNoPqRsT${index}`)
+    const comes = vi.waitUntil(() => opened.visible, { timeout: isShown ? 1_000 : 200 })
+    expect(await comes.catch(() => false)).toBe(isShown)
   }
 })
 

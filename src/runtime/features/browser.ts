@@ -110,7 +110,9 @@ export function addBrowser(
   })
   cleanUp.push(panel.dispose)
   const isAgents = () => false
-  watchPerson(runtime.chatPage!, isAgents, (isWriting) => isWriting && panel.noteUse(false))
+  /** The last thing that the user has done in the chat. With it she may have emptied the message box, but not sent it. */
+  let isWriting = false
+  watchPerson(runtime.chatPage!, isAgents, (writes) => (isWriting = writes) && panel.noteUse(false))
 
   /** A tab that opens before the member is known would be lost when the panel switches to the member's profile. */
   async function waitForIdentity() {
@@ -147,7 +149,7 @@ export function addBrowser(
   requests.on('agent.toggleBrowser', () => void waitForIdentity().then(panel.toggle))
   requests.on('agent.openBrowser', panel.show)
   requests.handle('agent.browserContext', panel.context)
-  requests.on('agent.draftChanged', (_event, hasDraft) => hasDraft || panel.endUse())
+  requests.on('agent.draftChanged', (_event, hasDraft) => hasDraft || isWriting || panel.endUse())
   requests.handle('agent.selectBrowser', (_event, reference) => {
     // A stored message's reference has no revision: it matches its tab while that is open.
     const { tabId, scopeRevision } = fieldsOf(reference)
