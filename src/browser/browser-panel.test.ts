@@ -162,6 +162,16 @@ test("what the agent opens waits while the user clicks, and comes with one of th
   }
 })
 
+test("the title bar's button shows the agent's page that has stayed behind", async () => {
+  const { panel, agent, screen } = start()
+  panel.begin()
+  panel.noteUse(false)
+  await agent('browser_open', { url: A })
+  expect(screen()).toEqual(FOLDED)
+  panel.toggle()
+  expect(screen()).toEqual(onTab(A))
+})
+
 test("a pop-up comes to the front when the user has asked for it or has chosen its opener, and else as the agent's tabs do", async () => {
   const { panel, window, agent, screen, open } = start(watched)
   for (const url of [A, B]) await open(url)

@@ -163,7 +163,7 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
 
   function show() {
     userSelected = true
-    if (!opened && isListed(lastTabId)) activeTabId = lastTabId
+    if (!opened) activeTabId = isListed(lastTabId) ? lastTabId : (host.list().at(-1)?.tabId ?? PRODUCT_TAB)
     opened = true
     wakeTab(activeTabId)
     changed()
