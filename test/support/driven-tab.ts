@@ -8,11 +8,11 @@ import type { ActArguments, SnapshotOptions } from '../../src/browser/runtime/ta
 import { buildBrowserTools } from '../../src/browser/runtime/tools.js'
 import { openServer, openShell, temporaryFolder } from './open-shell.js'
 
-const TYPES: Record<string, string> = { js: 'text/javascript', css: 'text/css' }
+const TYPES: Record<string, string> = { js: 'text/javascript', css: 'text/css', md: 'application/octet-stream' }
 
 /**
  * In a page, OTHER is replaced by the same server's address with another host name. Installed packages are below
- * /node_modules. With `?ms=300` the answer takes that long.
+ * /node_modules, and /README.md is downloaded. With `?ms=300` a page takes that long.
  */
 export async function openSite(pages: Record<string, string>) {
   const site = await openServer(({ url = '' }, response) => {

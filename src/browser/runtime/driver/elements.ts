@@ -24,7 +24,8 @@ export async function resolveElement(command: PageCommand, ref: string): Promise
   if (item?.url !== command.page.info().url) throw refusal('stale_ref')
   const { sessionId } = item.frame
   const world = await isolatedWorld(command, item.frame, ROWS_WORLD).catch(unlessEnded)
-  if (!world) throw refusal('stale_ref')
+  // While another document loads, the page answers only once that has come.
+  if (!world || !command.page.refs.get(ref)) throw refusal('stale_ref')
   let { backendNodeId } = item
   const read = await command
     .send('Accessibility.getPartialAXTree', { backendNodeId, fetchRelatives: false }, sessionId)

@@ -95,10 +95,7 @@ export function createPageSession(
 
   function invalidate(isSameDocument = false) {
     generation++
-    if (!isSameDocument) {
-      documents++
-      refs.drop(() => true)
-    }
+    if (!isSameDocument) documents++
     requests.mayHaveStarted = true
     setDialog()
   }
@@ -138,8 +135,8 @@ export function createPageSession(
   on('Page.frameNavigated', ({ frame: { id, parentId } }, sessionId) => {
     if (!sessionId && !parentId) {
       mainFrameId = id
-      // Refs that were read while the next document was still loading belong to the old one.
-      if (refs.drop(() => true)) invalidate()
+      // Not before, since a download begins in the same way.
+      refs.drop(() => true)
       return
     }
     contexts.delete(id)
@@ -184,6 +181,7 @@ export function createPageSession(
     children.clear()
     contexts.clear()
     requests.running.clear()
+    refs.drop(() => true)
     invalidate()
   }
   const listeners = Object.entries({
