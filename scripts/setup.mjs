@@ -89,7 +89,7 @@ function ensurePackages() {
   writeFileSync(unfinished, '')
   // Until this is done, the packages match no lock file, the last one included.
   rmSync(mark, { force: true })
-  // Not `npm ci`: it refuses the lock file where a registry lacks a program's build for another system.
+  // Not `npm ci`: it begins by deleting every package, also under an app that is running.
   const isDone = runNpm(['install', '--no-save', '--no-fund', '--no-audit', '--loglevel=error'], {
     // npm before version 11 knows no `allowScripts`, and would let this package download libraries for graphics cards.
     env: { ...process.env, ONNXRUNTIME_NODE_INSTALL: 'skip' },
