@@ -93,6 +93,8 @@ it('after the password login a conversation goes to Vexly and comes back, also w
   await product.reload()
   await product.getByRole('button', { name: /박도윤/ }).click()
   await expect.poll(() => chat.evaluate('hub.status()')).toMatchObject({ state: 'ready' })
+  // The notice of a connection that fails halfway would replace the one below.
+  await untilReady(chat, 'connected')
   await openHistoryAgain()
   shop.setOffline(true)
   await button(chat, '벡슬리로 이어 하기').click()
