@@ -40,6 +40,11 @@ describe.skipIf(process.platform !== 'linux')('the packed app', () => {
         /^dist\/(sample|eval)\/|^dist.*\.test\.|\.(map|ts)$|opencode-(ai|linux)/.test(file),
       ),
     ).toEqual([])
+    const licenses = readFileSync(join(app, 'dist/licenses.txt'), 'utf8')
+    expect(licenses).toMatch(/^@img\/sharp-libvips[^=]+GNU LESSER GENERAL PUBLIC LICENSE[^=]+ librsvg /m)
+    expect(licenses).toMatch(/^@openai\/codex[^=]+Apache License/m)
+    for (const name of ['marked', 'onnxruntime-node'])
+      expect(licenses).toMatch(new RegExp(`^${name} [^=]+Permission is hereby granted`, 'm'))
     // Run as Node and cookie encryption on; NODE_OPTIONS, --inspect and both archive fuses off.
     const program = readFileSync(join(unpacked, 'wrenfield'))
     const wire = program.indexOf('dL7pKGdnNz796PbbjQWNKmHXBZaB9tsX') + 34
