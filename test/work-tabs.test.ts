@@ -127,10 +127,13 @@ test('a page that saves a moment after its field is left has saved when the agen
 
 test('the first look at a pop-up waits for its page, and one too many is reported as refused', async () => {
   const { panel, open, onTab } = await start()
+  panel.begin()
   const { data } = await open('/order')
   const search = () => onTab(data?.tabId, { action: 'clickText', text: '상품 찾기' })
   expect((await search()).data?.popup).toEqual({ url: expect.stringContaining('/products'), windowName: '_blank' })
   await vi.waitUntil(() => panel.state().tabs.length === 2)
+  // Its opener doesn't come back over it.
+  expect(panel.state().activeTabId).toBe(panel.state().tabs[1]!.tabId)
   const look = await panel.host.execute('browser_snapshot', { tabId: panel.state().tabs[1]!.tabId })
   expect(JSON.stringify(look)).toContain('라벤더 비누')
 

@@ -254,9 +254,9 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
 
   const execute: Execute = async (tool, args, actor) => {
     const outcome = await host.execute(tool, args, actor)
-    if (!actor?.user && agentTurn && outcome.status === 'succeeded' && tool !== 'browser_close') {
-      follow(outcome.data?.tabId)
-    }
+    const { tabId, popup } = outcome.data ?? {}
+    // A window that the step has opened comes to the front by itself.
+    if (!actor?.user && agentTurn && outcome.status === 'succeeded' && tool !== 'browser_close' && !popup) follow(tabId)
     return outcome
   }
 
