@@ -6,7 +6,7 @@ const MAX_TABS = 12
 
 export interface PopupPanel {
   /** A function, because the host itself asks which tabs may sleep. */
-  getHost(): Pick<BrowserHost, 'list' | 'getTab' | 'adoptTab'>
+  getHost(): Pick<BrowserHost, 'list' | 'getTab' | 'adoptTab' | 'binding'>
   isActive(tabId?: string): boolean
   /** While the user follows the agent, what she hasn't asked for comes as the agent's tabs do. */
   bringToFront(tabId: string, isHers: boolean, isOpenerShown: boolean): void
@@ -40,6 +40,10 @@ export function createPanelPopups({ getHost, isActive, bringToFront, closeTab, f
 
     onOpen(popup: TabDriver, opener: TabDriver) {
       const id = getHost().adoptTab(popup)
+      if (getHost().binding().active) {
+        opener.watchDialogs(popup.webContents).catch(() => {})
+        popup.watchDialogs(opener.webContents).catch(() => {})
+      }
       const takesKeyboard = opener.webContents.isFocused()
       popups.set(id, { openerId: idOf(opener), takesKeyboard })
       bringToFront(id, takesKeyboard || opener.hasJustActed(), isActive(idOf(opener)))

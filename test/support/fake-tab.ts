@@ -23,6 +23,7 @@ export function createFakeTab(page = new FakePage(), load: (url: string) => unkn
   const driver: TabDriver = {
     webContents: Object.assign(page, { navigationHistory }) as unknown as ShellWebContents,
     info,
+    async watchDialogs() {},
     isInUse: () => page.isInUse,
     hasTyped: () => page.isInUse,
     hasJustActed: () => page.isInUse,

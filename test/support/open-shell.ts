@@ -73,9 +73,10 @@ export async function openShell(
       setMenu() {},
       popUpMenu() {},
       async showMessageBox(_window, options) {
-        const { message, detail } = options
-        boxes.push(options)
-        shown.push(detail ? `${message}\n${detail}` : message)
+        const { message, detail, signal } = options
+        if (!signal?.aborted) boxes.push(options)
+        if (!signal?.aborted) shown.push(detail ? `${message}
+${detail}` : message)
         if (!answersDialogs) await new Promise(() => {})
         return { ...answer }
       },

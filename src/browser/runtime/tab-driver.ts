@@ -131,6 +131,8 @@ export interface Arrival {
 export interface TabDriver {
   readonly webContents: ShellWebContents
   info(): TabInfo
+  /** Reports also the dialogs of the agent's pop-up or its opener, since they stop both. */
+  watchDialogs(related: ShellWebContents): Promise<void>
   /** A person has typed or clicked in the document since it arrived. */
   isInUse(): boolean
   /** A person has typed in it: it must not be taken away. */

@@ -47,6 +47,7 @@ export const createBrowserDriver: CreateBrowserDriver = (
   return {
     webContents,
     info: page.info,
+    watchDialogs: page.watchDialogs,
     navigate: (url, context) => run(context, (command) => navigate(command, url)),
     snapshot: (context, scope) =>
       run(context, async (command) => {

@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import { allowDownloads } from '../../../base/guard-downloads.js'
-import type { ShellEvent, ShellWebContents } from '../../../shell/shell.js'
+import type { ShellDebugger, ShellEvent, ShellWebContents } from '../../../shell/shell.js'
 import type { TypedPage } from '../../../tools/page-input.js'
 import { TAKE_MESSAGES } from '../../../tools/page-messages.js'
 import { watchPerson } from '../../../tools/person-use.js'
@@ -34,6 +34,7 @@ export function createPageSession(
   const children = new Map<string, Promise<void>>()
   /** Each frame's default script context. */
   const contexts = new Map<string, { contextId: number; sessionId: string }>()
+  const related: ShellDebugger[] = []
   const pending = new Set<{ sessionId?: string; signal?: AbortSignal; reject(error: Error): void }>()
   let mainFrameId = ''
   let generation = 0
@@ -290,10 +291,21 @@ export function createPageSession(
       post(method, params, sessionId).catch(() => {})
     },
 
+    async watchDialogs({ debugger: other }: ShellWebContents) {
+      // Some payments and logins refuse a debugger, so the user's own windows get none.
+      if (!devTools.isAttached() || person.hasJustActed()) return
+      related.push(other)
+      other.on('message', (event, method, params) => method.includes('Dialog') && onMessage(event, method, params))
+      // At once, since a dialog that is open already isn't reported. Throws for an opener, which is attached.
+      other.attach('1.3')
+      await other.sendCommand('Page.enable')
+    },
+
     async answerDialog(answer: Protocol.Page.HandleJavaScriptDialogRequest) {
       const answered = dialog
       try {
-        await post('Page.handleJavaScriptDialog', answer, MAIN_SESSION)
+        const send = async (page: ShellDebugger) => page.sendCommand('Page.handleJavaScriptDialog', answer)
+        await send(devTools).catch(() => Promise.any(related.map(send)))
       } finally {
         // The page may have opened its next dialog already.
         if (dialog === answered) setDialog()

@@ -8,6 +8,8 @@ export interface Popup extends OpenedTarget {
   openedBy?: number
   /** Set when it has loaded its initial empty document, which its opener may write into. */
   firstUrl?: string
+  /** Shared by pages that have opened one another, since a dialog of one stops them all. Emits `use`. */
+  related?: NodeJS.EventEmitter
 }
 export interface Opener {
   askWindow: WindowOpenHandler

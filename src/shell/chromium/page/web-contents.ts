@@ -1,4 +1,4 @@
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { pathToFileURL } from 'node:url'
 import { isWebAddress } from '../../../shared/web-rules.js'
@@ -47,6 +47,8 @@ export interface WebContentsDependencies {
 
 /** After a load, about half of a page's heap is garbage, which an idle page would keep. */
 const TIDY_MS = 5_000
+/** By then, most pages have answered a click with their dialog, and a double click has ended. */
+const REACTION_MS = 300
 
 /** As in Electron, the title of a web page without one is its address. */
 function addressAsTitle(url: string) {
@@ -69,6 +71,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   const { targets, partition, ipc, appearance } = dependencies
   const id = ++lastId
   const events = new EventEmitter().setMaxListeners(0)
+  const related = popup?.related ?? new EventEmitter().setMaxListeners(0)
   const page = createPageTarget(async () => popup ?? targets.open(await partition.contextId), targets.close, appearance)
   if (popup) page.open()
   const mainFrame: ShellWebContents['mainFrame'] = {
@@ -113,8 +116,8 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   const requests = createPageRequests(page, partition.schemes, dependencies.privileges, navigation.mayLoad)
   const dialogs = createPageDialogs(page, events, {
     async show(options) {
-      // The dialog of a page in another task would interrupt the user in this one.
-      await visibility.untilShown()
+      // The dialog of a page in another task would interrupt the user in this one. But what she uses must not seem dead.
+      await Promise.race([visibility.untilShown(), once(related, 'use')])
       // What she writes elsewhere must not answer a question. An alert has only one answer.
       const hasDefault = (lastFocused === id && [id, popup?.openedBy].includes(lastUsed)) || options.cancelId === 0
       return dependencies.showMessageBox(id, hasDefault ? options : { ...options, defaultId: -1 })
@@ -125,6 +128,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   })
   const health = createPageHealth(events, dialogs)
   events.on('focus', () => (lastFocused = id))
+  events.on('did-start-navigation', ({ isMainFrame }) => isMainFrame && related.emit('use'))
   events.on('before-mouse-event', () => (lastUsed = id))
   events.on('before-input-event', (_event, { key, control, meta }) => {
     // A space may also press a button.
@@ -228,6 +232,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     method: string,
     { type, key, modifiers = 0 }: { type?: string; key?: string; modifiers?: number } = {},
   ) {
+    if (type === 'mousePressed' || type === 'mouseWheel') setTimeout(() => related.emit('use'), REACTION_MS)
     if (type === 'mousePressed') events.emit('before-mouse-event', shellEvent(), { type: 'mouseDown' })
     else if (type === 'drop') lastUsed = id
     else if (method === 'Input.dispatchKeyEvent' && type !== 'keyUp') {
@@ -314,6 +319,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
       current = next
     },
     beforeDocument,
+    related,
     setShown: visibility.setShown,
     choosesFiles,
     ignoresMenuShortcuts: () => ignoresMenuShortcuts,
