@@ -97,7 +97,7 @@ export function createCommandQueue({
           answer(failure(code, message, started ? 'unknown' : 'canceled', tab ? { tabId: tab.id } : undefined))
           if (run.user) return
           // A read that has timed out may be behind a load that never ends. A load of the user's is left alone.
-          if ((started || code === 'command_timeout') && !isUsedByUser(tab)) tab?.driver?.cancel()
+          if ((started || code === 'command_timeout') && !isUsedByUser(tab)) tab?.driver?.cancel(!started)
           if (!started) return
           queue.blocked = true
           if (tab) tab.blocked = true

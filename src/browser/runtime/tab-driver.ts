@@ -148,8 +148,8 @@ export interface TabDriver {
   rest(): void
   /** Leaves the field that the agent has filled in, and gives the page time to save. */
   untilSaved(): Promise<unknown>
-  /** Stops loading and rejects all pending work of the tab at once. */
-  cancel(): void
+  /** Stops loading and rejects all pending work of the tab at once. After a look, only what loads already is stopped. */
+  cancel(isLook?: boolean): void
   close(): void | Promise<void>
 }
 

@@ -320,10 +320,10 @@ export function createPageSession(
       recovering = Promise.all(sessions.map(endStuckScript))
     },
 
-    cancel() {
+    cancel(isLook = false) {
       const sessions = interrupt(refusal('execution_canceled'))
       if (webContents.isDestroyed()) return
-      webContents.stop()
+      if (!isLook || webContents.isLoading()) webContents.stop()
       // A new attachment would receive no event for the open dialog, and nothing could answer it.
       if (dialog) return
       if (sessions.length === 0) return detach()
