@@ -74,9 +74,10 @@ export async function openShell(
       popUpMenu() {},
       async showMessageBox(_window, options) {
         const { message, detail, signal } = options
-        if (!signal?.aborted) boxes.push(options)
-        if (!signal?.aborted) shown.push(detail ? `${message}
-${detail}` : message)
+        if (!signal?.aborted) {
+          boxes.push(options)
+          shown.push(detail ? `${message}\n${detail}` : message)
+        }
         if (!answersDialogs) await new Promise(() => {})
         return { ...answer }
       },
