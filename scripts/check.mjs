@@ -20,7 +20,7 @@ function run(name, command, args) {
 }
 
 const results = await Promise.all([
-  run('types (main)', 'typescript/bin/tsc', ['-p', 'tsconfig.main.json']),
+  run('types (main)', 'typescript/bin/tsc', ['-b', 'tsconfig.main.json']),
   run('types (pages)', 'typescript/bin/tsc', ['-p', 'tsconfig.pages.json']),
   run('types (tests of pages)', 'typescript/bin/tsc', ['-p', 'tsconfig.tests.json']),
   run('lint', '@biomejs/biome/bin/biome', ['check', '--error-on-warnings', '.']),
