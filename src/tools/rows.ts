@@ -7,8 +7,8 @@ type Texts = Map<string, number>
 interface Entry {
   row: Element
   texts: Texts
-  /** The entries of its list, by each of their texts. */
-  owners: Map<string, Entry[]>
+  /** The controls of its list, by each text of their rows. */
+  owners: Map<string, { control: Control }[]>
 }
 
 /**
@@ -35,6 +35,10 @@ function createRows() {
   /** The kinds of control that were refused since the last look, and before it. */
   let refused = new Set<string>()
   let refusedBefore = refused
+
+  /** Many pages have texts that can be clicked. */
+  const isControl = (node: Element) =>
+    node.matches(CONTROLS) || (!node.firstElementChild && getComputedStyle(node).cursor === 'pointer')
 
   /** The same in all rows. Icons without a name are told apart by their place. */
   const kindOf = (control: Control) =>
@@ -88,7 +92,7 @@ function createRows() {
     if (gone < 0.5) return {}
     const leftOf = ({ texts }: Entry) => weigh(texts, (text) => now.has(text))
     const left = leftOf(entry)
-    const isCloser = (one: Entry) => leftOf(one) > left
+    const isCloser = (one: { control: Control }) => leftOf(entries.get(one.control)) > left
     return {
       hasChanged: gone >= 1 && (left < 1 || gone > 2),
       isOther: [...now.keys()].some(
@@ -110,7 +114,7 @@ function createRows() {
     /** Returns the controls that belong to another entry than at the last look. */
     note() {
       read.clear()
-      const controls = [...document.querySelectorAll<Control>(CONTROLS)]
+      const controls = [...document.querySelectorAll<Control>('*')].filter(isControl)
       const others = controls.filter((control) => Object.values(compare(control)).includes(true))
       refusedBefore = refused
       refused = new Set()
@@ -123,18 +127,14 @@ function createRows() {
           continue
         }
         const rows = group.map((control, at) => rowOf(control, [group[at - 1], group[at + 1]].filter(Boolean)))
-        const owners = new Map<string, Entry[]>()
-        const list = rows.map((row) => ({ row, texts: textsOf(row), owners }))
-        for (const entry of list)
-          for (const text of entry.texts.keys())
-            owners
-              .set(text, owners.get(text) ?? [])
-              .get(text)
-              .push(entry)
-        for (const [at, entry] of list.entries()) {
+        const owners = Map.groupBy(
+          rows.flatMap((row, at) => [...textsOf(row).keys()].map((text) => ({ text, control: group[at] }))),
+          ({ text }) => text,
+        )
+        for (const [at, row] of rows.entries()) {
           // What all rows have tells none apart.
-          entry.texts = new Map([...entry.texts].filter(([text]) => owners.get(text).length < rows.length))
-          entries.set(group[at], entry)
+          const texts = new Map([...textsOf(row)].filter(([text]) => owners.get(text).length < rows.length))
+          entries.set(group[at], { row, texts, owners })
         }
       }
       return others
@@ -144,6 +144,7 @@ function createRows() {
 
 export const NOTE_ROWS = `(globalThis.__wfRows ??= (${createRows})()).note()`
 
-/** Texts are compared by their names, and web components aren't looked into. */
-export const IS_OTHER =
-  'function (isPressed) { return Boolean(this.closest && document.contains(this) && globalThis.__wfRows?.check(this, isPressed)) }'
+/** A text of the page has no parts of its own, and web components aren't looked into. */
+export const IS_OTHER = `function (isPressed) {
+  return Boolean(document.contains(this) && globalThis.__wfRows?.check(this.closest ? this : this.parentElement, isPressed))
+}`
