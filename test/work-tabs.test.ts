@@ -30,6 +30,8 @@ const PAGES: Record<string, string> = {
     <button onclick="window.open('/applying')">주소 적용</button>`,
   '/saving': saving('window'),
   '/applying': saving('opener'),
+  '/orders': '<a href="/expiring" target="_blank">상세</a>',
+  '/expiring': '<script>setInterval(() => alert("곧 로그아웃돼요."), 500)</script>',
   '/search': '<form method="post" action="/found"><button>조회</button></form>',
   '/report': `<a href="/orders.csv">주문 내보내기</a>
     <button onclick="window.open('').document.write('<a href=/orders.csv>송장 저장</a>')">송장</button>`,
@@ -183,6 +185,32 @@ test('a message in a window that is out of sight reaches the agent, or the user 
   await clickAt(20, 20)
   await expect.poll(path).toBe('/next')
   expect(shown).toHaveLength(1)
+})
+
+test("another tab's message neither stops a page that works on, nor mixes with its question, nor interrupts the user", async () => {
+  const { panel, open, onTab, clickAt, shown } = await start({ answersDialogs: false })
+  panel.begin()
+  const { tabId } = (await open('/orders')).data!
+  panel.noteUse(false)
+  await onTab(tabId, { action: 'clickText', text: '상세' })
+  const tabs = () => panel.state().tabs.map((tab) => tab.tabId)
+  const messages = () => tabs().map((id) => panel.host.getTab(id)?.driver?.info().dialog?.message)
+  await expect.poll(messages).toEqual([undefined, '곧 로그아웃돼요.'])
+  const run = (code: string) => onTab(tabId, { action: 'evaluate', code: `void setTimeout(() => { ${code} })` })
+  expect(await run('')).toMatchObject({ status: 'succeeded' })
+  await clickAt(500, 500)
+  await pause(500)
+  expect(shown).toEqual([])
+
+  panel.setVisible(false)
+  await run(`confirm('12건을 발송할까요?'); location.href = '/next'; alert('발송했습니다.')`)
+  await onTab(tabs()[1], { action: 'dialog', accept: true })
+  // It says so again.
+  await pause(2_500)
+  expect(messages()).toEqual(['12건을 발송할까요?', '곧 로그아웃돼요.'])
+  await onTab(tabId, { action: 'dialog', accept: true })
+  await pause(500)
+  expect(shown).toEqual([])
 })
 
 test("the user's own window gets no debugger, and a look that its message holds up doesn't stop what comes after it", async () => {

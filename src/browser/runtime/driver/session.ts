@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import { allowDownloads } from '../../../base/guard-downloads.js'
-import type { ShellDebugger, ShellEvent, ShellWebContents } from '../../../shell/shell.js'
+import type { ShellEvent, ShellWebContents } from '../../../shell/shell.js'
 import type { TypedPage } from '../../../tools/page-input.js'
 import { TAKE_MESSAGES } from '../../../tools/page-messages.js'
 import { watchPerson } from '../../../tools/person-use.js'
@@ -34,7 +34,6 @@ export function createPageSession(
   const children = new Map<string, Promise<void>>()
   /** Each frame's default script context. */
   const contexts = new Map<string, { contextId: number; sessionId: string }>()
-  const related: ShellDebugger[] = []
   const pending = new Set<{ sessionId?: string; signal?: AbortSignal; reject(error: Error): void }>()
   let mainFrameId = ''
   let generation = 0
@@ -48,6 +47,8 @@ export function createPageSession(
   let isCutShort = false
   let recovering: Promise<unknown> | undefined
   let dialog: BrowserDialog | undefined
+  /** Whose dialog it is: the page's own, or that of a pop-up or its opener, which stops it as well. */
+  let asking = devTools
   let started: Pick<ActResult, 'popup' | 'download' | 'unsavedInput' | 'canceledPrompt'> = {}
 
   function on<Name extends keyof Events>(name: Name, listener: (event: Events[Name][0], sessionId: string) => void) {
@@ -91,6 +92,7 @@ export function createPageSession(
 
   function setDialog(next?: BrowserDialog) {
     dialog = next
+    asking = devTools
     onChange()
   }
 
@@ -111,16 +113,17 @@ export function createPageSession(
     if (!webContents.isDestroyed() && devTools.isAttached()) devTools.detach()
   }
 
+  async function isAnswered(sessionId: string, method = 'Runtime.evaluate', params: object = { expression: '0' }) {
+    const answer = post(method, params, sessionId).catch(() => {})
+    return Promise.race([answer.then(() => true), pause(STUCK_MS, false, { ref: false })])
+  }
+
   /** Checks for a response first: on a page that is merely waiting, this would terminate the next script instead. */
   async function endStuckScript(sessionId: string) {
-    async function isAnswered(method: string, params: object) {
-      const answer = post(method, params, sessionId).catch(() => {})
-      return Promise.race([answer.then(() => true), pause(STUCK_MS, false, { ref: false })])
-    }
-    if (await isAnswered('Runtime.evaluate', { expression: '0' })) return
+    if (await isAnswered(sessionId)) return
     if (dialog) return
     isCutShort = true
-    await isAnswered('Runtime.terminateExecution', {})
+    await isAnswered(sessionId, 'Runtime.terminateExecution', {})
   }
 
   on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
@@ -294,8 +297,13 @@ export function createPageSession(
     async watchDialogs({ debugger: other }: ShellWebContents) {
       // Some payments and logins refuse a debugger, so the user's own windows get none.
       if (!devTools.isAttached() || person.hasJustActed()) return
-      related.push(other)
-      other.on('message', (event, method, params) => method.includes('Dialog') && onMessage(event, method, params))
+      other.on('message', async (_event, method, params) => {
+        if (method === 'Page.javascriptDialogClosed' && asking === other) setDialog()
+        // Pages of different sites, or without access to one another, don't stop each other.
+        if (method !== 'Page.javascriptDialogOpening' || dialog || (await isAnswered(MAIN_SESSION))) return
+        events.emit(method, params, MAIN_SESSION)
+        asking = other
+      })
       // At once, since a dialog that is open already isn't reported. Throws for an opener, which is attached.
       other.attach('1.3')
       await other.sendCommand('Page.enable')
@@ -304,8 +312,7 @@ export function createPageSession(
     async answerDialog(answer: Protocol.Page.HandleJavaScriptDialogRequest) {
       const answered = dialog
       try {
-        const send = async (page: ShellDebugger) => page.sendCommand('Page.handleJavaScriptDialog', answer)
-        await send(devTools).catch(() => Promise.any(related.map(send)))
+        await asking.sendCommand('Page.handleJavaScriptDialog', answer)
       } finally {
         // The page may have opened its next dialog already.
         if (dialog === answered) setDialog()

@@ -2,12 +2,13 @@ import type { Popup } from '../page/popups.js'
 import { createBrowserWindows } from './browser-windows.js'
 import type { DevToolsConnection, DevToolsSession } from './devtools-connection.js'
 
-interface TargetInfo {
+export interface TargetInfo {
   targetId: string
   type: string
   title: string
   url: string
   openerId?: string
+  canAccessOpener: boolean
   browserContextId?: string
 }
 
@@ -53,11 +54,11 @@ export function createBrowserTargets({ browser, session }: DevToolsConnection, o
 
   browser.on<Attached>('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
     const pageSession = sessionById(sessionId)
-    const { targetId, url, openerId, browserContextId = '' } = targetInfo
+    const { targetId, url, openerId, canAccessOpener, browserContextId = '' } = targetInfo
     // Only a new page waits for the debugger. This is an additional session to a known one.
     if (!waitingForDebugger) return
     if (url === OWN) opened.set(targetId, pageSession)
-    else if (ownContexts.has(browserContextId)) onPopup({ targetId, session: pageSession, openerId })
+    else if (ownContexts.has(browserContextId)) onPopup({ targetId, session: pageSession, openerId, canAccessOpener })
     else {
       // A page that another program has opened through the debug port.
       pageSession.call('Runtime.runIfWaitingForDebugger').catch(() => {})

@@ -1,9 +1,8 @@
 import type { ShellWebContents, WindowOpenHandler } from '../../shell.js'
-import type { OpenedTarget } from '../browser/browser-targets.js'
+import type { OpenedTarget, TargetInfo } from '../browser/browser-targets.js'
 
 /** A window that a page has opened. It is paused before its first request. */
-export interface Popup extends OpenedTarget {
-  openerId?: string
+export interface Popup extends OpenedTarget, Pick<TargetInfo, 'openerId' | 'canAccessOpener'> {
   /** The opener's id in the app, unless a tool works there, which may have opened the window. */
   openedBy?: number
   /** Set when it has loaded its initial empty document, which its opener may write into. */

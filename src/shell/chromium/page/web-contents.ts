@@ -128,7 +128,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   })
   const health = createPageHealth(events, dialogs)
   events.on('focus', () => (lastFocused = id))
-  events.on('did-start-navigation', ({ isMainFrame }) => isMainFrame && related.emit('use'))
+  events.on('did-start-navigation', (to) => to.isMainFrame && visibility.untilShown().then(() => related.emit('use')))
   events.on('before-mouse-event', () => (lastUsed = id))
   events.on('before-input-event', (_event, { key, control, meta }) => {
     // A space may also press a button.
