@@ -22,8 +22,6 @@ function createRows() {
   const CONTROLS = 'a, button, input, select, textarea, [role=button], [role=checkbox], [role=switch], [role=combobox]'
   /** Some frameworks put the whole page into a section. */
   const PARTS = 'tr, li, [role=row], section:not(:has(main)), article, dialog, [role=dialog], [role=alertdialog]'
-  const NO_TEXT = 'option, script, style'
-  const BUTTON = 'button, [role=button]'
   const MOST_TEXTS = 1_000
   /** Times, sums and small numbers, which change by themselves, but not "5번 테이블" and "1002번". */
   const COUNTS = /(?<!\d)(?!^\d+[번호])(?:\d[\d,.:]*(?=\s*[%/]|[가-힣])|\d+(?:[,.:]\d+)+|\d{1,2}(?!\d))/g
@@ -49,7 +47,6 @@ function createRows() {
       control.ariaLabel ||
         control.placeholder ||
         (control.localName !== 'select' && control.textContent.trim()) ||
-        (/button|submit/.test(control.type) && control.value) ||
         [...control.parentNode.childNodes].indexOf(control),
     ].join()
 
@@ -66,11 +63,11 @@ function createRows() {
     while (texts.size < MOST_TEXTS && walker.nextNode()) {
       const { data, parentElement } = walker.currentNode as Text
       const text = data.trim()
-      if (!text || parentElement.closest(NO_TEXT)) continue
+      if (!text || parentElement.closest('option, script, style')) continue
       const words = text.replace(COUNTS, '').trim()
       if (words !== text) texts.set(text, 0.25)
       if (/\d/.test(words)) texts.set(words, 3)
-      else if (words && !parentElement.closest(BUTTON)) texts.set(words, 1)
+      else if (words && !parentElement.closest('button, [role=button]')) texts.set(words, 1)
     }
     for (const { value, alt } of row.querySelectorAll<Control>('input, textarea, img'))
       if (value || alt) texts.set(value || alt, 1)
@@ -95,9 +92,7 @@ function createRows() {
     const isCloser = (one: { control: Control }) => leftOf(entries.get(one.control)) > left
     return {
       hasChanged: gone >= 1 && (left < 1 || gone > 2),
-      isOther: [...now.keys()].some(
-        (text) => !entry.texts.has(text) && entry.owners.get(text)?.slice(0, 5).some(isCloser),
-      ),
+      isOther: [...now.keys()].some((text) => entry.owners.get(text)?.slice(0, 5).some(isCloser)),
     }
   }
 
@@ -127,10 +122,8 @@ function createRows() {
           continue
         }
         const rows = group.map((control, at) => rowOf(control, [group[at - 1], group[at + 1]].filter(Boolean)))
-        const owners = Map.groupBy(
-          rows.flatMap((row, at) => [...textsOf(row).keys()].map((text) => ({ text, control: group[at] }))),
-          ({ text }) => text,
-        )
+        const pairs = rows.flatMap((row, at) => [...textsOf(row).keys()].map((text) => ({ text, control: group[at] })))
+        const owners = Map.groupBy(pairs, ({ text }) => text)
         for (const [at, row] of rows.entries()) {
           // What all rows have tells none apart.
           const texts = new Map([...textsOf(row)].filter(([text]) => owners.get(text).length < rows.length))
