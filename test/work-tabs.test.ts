@@ -27,7 +27,9 @@ const PAGES: Record<string, string> = {
   '/order': `<button onclick="window.open('/products')">상품 찾기</button>`,
   '/products': '<p>라벤더 비누</p>',
   '/invoices': `<button onclick="window.open('/saving')" style="position: absolute; inset: 0 0 50%">송장 저장</button>
-    <button onclick="window.open('/applying')">주소 적용</button>`,
+    <button onclick="window.open('/applying')">주소 적용</button>
+    <button onclick="window.open('/entry')">송장 입력</button>`,
+  '/entry': `<button onclick="alert('저장되었습니다.'); opener.location = '/next'; close()">저장</button>`,
   '/saving': saving('window'),
   '/applying': saving('opener'),
   '/orders': '<a href="/expiring" target="_blank">상세</a>',
@@ -211,6 +213,22 @@ test("another tab's message neither stops a page that works on, nor mixes with i
   await onTab(tabId, { action: 'dialog', accept: true })
   await pause(500)
   expect(shown).toEqual([])
+})
+
+test('a message in a window where the agent works is seen from its opener, also if the user has just clicked there', async () => {
+  const { panel, open, onTab, clickAt, path } = await start()
+  panel.begin()
+  const { tabId } = (await open('/invoices')).data!
+  await clickAt(20, 700)
+  await onTab(tabId, { action: 'clickText', text: '송장 입력' })
+  await expect.poll(() => panel.state().tabs[1]?.title).toBe('/entry')
+  // Behind its opener, nobody answers the window's message.
+  panel.selectTab(tabId)
+  await onTab(panel.state().tabs[1]?.tabId, { action: 'clickText', text: '저장' })
+  const look = await panel.host.execute('browser_snapshot', { tabId })
+  expect(look.data?.dialog).toMatchObject({ message: '저장되었습니다.' })
+  await onTab(tabId, { action: 'dialog', accept: true })
+  await expect.poll(path).toBe('/next')
 })
 
 test("the user's own window gets no debugger, and a look that its message holds up doesn't stop what comes after it", async () => {

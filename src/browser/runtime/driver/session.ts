@@ -295,8 +295,6 @@ export function createPageSession(
     },
 
     async watchDialogs({ debugger: other }: ShellWebContents) {
-      // Some payments and logins refuse a debugger, so the user's own windows get none.
-      if (!devTools.isAttached() || person.hasJustActed()) return
       other.on('message', async (_event, method, params) => {
         if (method === 'Page.javascriptDialogClosed' && asking === other) setDialog()
         // Pages of different sites, or without access to one another, don't stop each other.
@@ -304,6 +302,8 @@ export function createPageSession(
         events.emit(method, params, MAIN_SESSION)
         asking = other
       })
+      // Some payments and logins refuse a debugger, so the user's own windows get none.
+      if (!devTools.isAttached() || person.hasJustActed()) return
       // At once, since a dialog that is open already isn't reported. Throws for an opener, which is attached.
       other.attach('1.3')
       await other.sendCommand('Page.enable')
