@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { openServer, openShell, temporaryFolder } from '../../../test/support/open-shell.js'
 import { guardDownloads } from '../../base/guard-downloads.js'
@@ -153,8 +154,9 @@ test('Enter says yes only to what the page asks that the user works in, or a win
     [false, click, write, print],
     [false, click, () => other.focus(), ask],
     [false, click, () => other.executeJavaScript('void window.open("/slip")')],
-    // An agent has clicked there.
-    [false, click, () => page.debugger.attach(), print],
+    // An agent works there, and opens the window some time after the user's click.
+    [false, click, () => page.debugger.attach(), () => pause(1_100), print],
+    [true, click, print],
   ] as const) {
     window.focus()
     page.focus()

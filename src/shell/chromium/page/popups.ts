@@ -3,8 +3,7 @@ import type { OpenedTarget, TargetInfo } from '../browser/browser-targets.js'
 
 /** A window that a page has opened. It is paused before its first request. */
 export interface Popup extends OpenedTarget, Pick<TargetInfo, 'openerId' | 'canAccessOpener'> {
-  /** The opener's id in the app, unless a tool works there, which may have opened the window. */
-  openedBy?: number
+  opener?: ShellWebContents
   /** Set when it has loaded its initial empty document, which its opener may write into. */
   firstUrl?: string
   /** Shared by pages that have opened one another, since a dialog of one stops them all. Emits `use`. */

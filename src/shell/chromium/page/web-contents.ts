@@ -47,8 +47,6 @@ export interface WebContentsDependencies {
 
 /** After a load, about half of a page's heap is garbage, which an idle page would keep. */
 const TIDY_MS = 5_000
-/** By then, most pages have answered a click with their dialog, and a double click has ended. */
-const REACTION_MS = 300
 
 /** As in Electron, the title of a web page without one is its address. */
 function addressAsTitle(url: string) {
@@ -63,6 +61,7 @@ let lastScript = 0
 let lastUsed = 0
 /** The page that has the keyboard, or gets it back when she returns from another program. */
 let lastFocused = 0
+let lastClickAt = Number.NEGATIVE_INFINITY
 
 /** Implements Electron's `webContents` on a page of the browser. */
 export function createWebContents(dependencies: WebContentsDependencies, preferences: WebPreferences, popup?: Popup) {
@@ -71,6 +70,9 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   const { targets, partition, ipc, appearance } = dependencies
   const id = ++lastId
   const events = new EventEmitter().setMaxListeners(0)
+  // A tool that works in the opener may have opened the window, unless the user has just clicked.
+  const isHers = performance.now() - lastClickAt < 1_000 || !popup?.opener?.debugger.isAttached()
+  const openedBy = isHers ? popup?.opener?.id : undefined
   const related = popup?.related ?? new EventEmitter().setMaxListeners(0)
   const page = createPageTarget(async () => popup ?? targets.open(await partition.contextId), targets.close, appearance)
   if (popup) page.open()
@@ -119,7 +121,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
       // The dialog of a page in another task would interrupt the user in this one. But what she uses must not seem dead.
       await Promise.race([visibility.untilShown(), once(related, 'use')])
       // What she writes elsewhere must not answer a question. An alert has only one answer.
-      const hasDefault = (lastFocused === id && [id, popup?.openedBy].includes(lastUsed)) || options.cancelId === 0
+      const hasDefault = (lastFocused === id && [id, openedBy].includes(lastUsed)) || options.cancelId === 0
       return dependencies.showMessageBox(id, hasDefault ? options : { ...options, defaultId: -1 })
     },
     suppression: () =>
@@ -232,7 +234,9 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     method: string,
     { type, key, modifiers = 0 }: { type?: string; key?: string; modifiers?: number } = {},
   ) {
-    if (type === 'mousePressed' || type === 'mouseWheel') setTimeout(() => related.emit('use'), REACTION_MS)
+    // By then, most pages have answered a click with their dialog, and a double click has ended.
+    if (type === 'mousePressed' || type === 'mouseWheel') setTimeout(() => related.emit('use'), 300)
+    if (type === 'mousePressed') lastClickAt = performance.now()
     if (type === 'mousePressed') events.emit('before-mouse-event', shellEvent(), { type: 'mouseDown' })
     else if (type === 'drop') lastUsed = id
     else if (method === 'Input.dispatchKeyEvent' && type !== 'keyUp') {
