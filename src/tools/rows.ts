@@ -20,11 +20,11 @@ interface Entry {
  */
 function createRows() {
   const CONTROLS = 'a, button, input, select, textarea, [role=button], [role=checkbox], [role=switch], [role=combobox]'
-  /** Some frameworks put the whole page into a section. */
-  const PARTS = 'tr, li, [role=row], section:not(:has(main)), article, dialog, [role=dialog], [role=alertdialog]'
+  /** What shows one entry. Some frameworks put the whole page into a section. */
+  const PARTS = 'tr, li, [role=row], section:not(:has(main)), article, dialog, [role*=dialog]'
   const MOST_TEXTS = 1_000
-  /** Times, sums and small numbers, which change by themselves, but not "5번 테이블" and "1002번". */
-  const COUNTS = /(?<!\d)(?!^\d+[번호])(?:\d[\d,.:]*(?=\s*[%/]|[가-힣])|\d+(?:[,.:]\d+)+|\d{1,2}(?!\d))/g
+  /** Times, sums and small numbers, which change by themselves, but not "5번 테이블", "#12" and "2026-12-24". */
+  const COUNTS = /(?<!\d)(?!^\d+[번호])(?:\d[\d,.:]*(?=\s*[%/]|[가-힣])|\d+(?:[,.:]\d+)+|(?<![#-])\d{1,2}(?!\d))/g
   /** By control, and by kind where there is only one, which the page may replace. */
   const entries = new Map<Element | string, Entry>()
   const read = new Map<Element, Texts>()
@@ -70,29 +70,35 @@ function createRows() {
       else if (words && !parentElement.closest('button, [role=button]')) texts.set(words, 1)
     }
     for (const { value, alt } of row.querySelectorAll<Control>('input, textarea, img'))
-      if (value || alt) texts.set(value || alt, 1)
+      if (value || alt) texts.set(value || alt, 0.5)
     return read.set(row, texts).get(row)
   }
 
-  function weigh(texts: Texts, isCounted: (text: string) => boolean) {
-    let sum = 0
-    for (const [text, weight] of texts) if (isCounted(text)) sum += weight
-    return sum
-  }
+  const weigh = (texts: Texts, isCounted: (text: string) => boolean) =>
+    [...texts].reduce((sum, [text, weight]) => (isCounted(text) ? sum + weight : sum), 0)
 
   /** Compares the entry that was seen with what stands in its row now. */
   function compare(control: Control) {
     const entry = entries.get(control) ?? entries.get(kindOf(control))
     if (!entry) return {}
-    const now = textsOf(entry.row.contains(control) ? entry.row : partOf(control))
+    const row = entry.row.contains(control) ? entry.row : partOf(control)
+    const now = textsOf(row)
     const gone = weigh(entry.texts, (text) => !now.has(text) && !replaced.has(text))
-    if (gone < 0.5) return {}
+    if (!gone) return {}
     const leftOf = ({ texts }: Entry) => weigh(texts, (text) => now.has(text))
     const left = leftOf(entry)
-    const isCloser = (one: { control: Control }) => leftOf(entries.get(one.control)) > left
+    const isAt = (place: Element, text: string) => place.isConnected && textsOf(place).has(text)
+    const hasMoved = (text: string) => !left && entry.owners.has(text) && isAt(row.parentElement, text)
+    const hasCome = (text: string, one: Entry) => leftOf(one) > left && !isAt(one.row, text)
+    const ownersOf = (text: string) => entry.owners.get(text)?.slice(0, 5) ?? []
+    const isOther = [...now.keys()].some((text) =>
+      ownersOf(text).some((one) => hasCome(text, entries.get(one.control))),
+    )
+    // Elsewhere, a single text beside a button is often its state.
+    const isEntry = entry.owners.size > 0 || row.matches(PARTS)
     return {
-      hasChanged: gone >= 1 && (left < 1 || gone > 2),
-      isOther: [...now.keys()].some((text) => entry.owners.get(text)?.slice(0, 5).some(isCloser)),
+      hasChanged: gone > 2 || (isEntry && gone >= 1 && left < 1),
+      isOther: isOther || [...entry.texts.keys()].some(hasMoved),
     }
   }
 
