@@ -216,7 +216,7 @@ test("another tab's message neither stops a page that works on, nor mixes with i
 })
 
 test('a message in a window where the agent works is seen from its opener, also if the user has just clicked there', async () => {
-  const { panel, open, onTab, clickAt, path } = await start()
+  const { panel, open, onTab, clickAt, path } = await start({ answersDialogs: false })
   panel.begin()
   const { tabId } = (await open('/invoices')).data!
   await clickAt(20, 700)

@@ -8,7 +8,7 @@ interface Entry {
   row: Element
   texts: Texts
   /** The controls of its list, by each text of their rows. */
-  owners: Map<string, { control: Control }[]>
+  owners: Map<string, { text: string; control: Control }[]>
 }
 
 /**
@@ -22,7 +22,6 @@ function createRows() {
   const CONTROLS = 'a, button, input, select, textarea, [role=button], [role=checkbox], [role=switch], [role=combobox]'
   /** What shows one entry. Some frameworks put the whole page into a section. */
   const PARTS = 'tr, li, [role=row], section:not(:has(main)), article, dialog, [role*=dialog]'
-  const MOST_TEXTS = 1_000
   /** Times, sums and small numbers, which change by themselves, but not "5번 테이블", "#12" and "2026-12-24". */
   const COUNTS = /(?<!\d)(?!^\d+[번호])(?:\d[\d,.:]*(?=\s*[%/]|[가-힣])|\d+(?:[,.:]\d+)+|(?<![#-])\d{1,2}(?!\d))/g
   /** By control, and by kind where there is only one, which the page may replace. */
@@ -33,10 +32,6 @@ function createRows() {
   /** The kinds of control that were refused since the last look, and before it. */
   let refused = new Set<string>()
   let refusedBefore = refused
-
-  /** Many pages have texts that can be clicked. */
-  const isControl = (node: Element) =>
-    node.matches(CONTROLS) || (!node.firstElementChild && getComputedStyle(node).cursor === 'pointer')
 
   /** The same in all rows. Icons without a name are told apart by their place. */
   const kindOf = (control: Control) =>
@@ -60,7 +55,7 @@ function createRows() {
     if (read.has(row)) return read.get(row)
     const texts: Texts = new Map()
     const walker = document.createTreeWalker(row, NodeFilter.SHOW_TEXT)
-    while (texts.size < MOST_TEXTS && walker.nextNode()) {
+    while (texts.size < 1_000 && walker.nextNode()) {
       const { data, parentElement } = walker.currentNode as Text
       const text = data.trim()
       if (!text || parentElement.closest('option, script, style')) continue
@@ -74,8 +69,11 @@ function createRows() {
     return read.set(row, texts).get(row)
   }
 
-  const weigh = (texts: Texts, isCounted: (text: string) => boolean) =>
-    [...texts].reduce((sum, [text, weight]) => (isCounted(text) ? sum + weight : sum), 0)
+  function weigh(texts: Texts, isCounted: (text: string) => boolean) {
+    let sum = 0
+    for (const [text, weight] of texts) if (isCounted(text)) sum += weight
+    return sum
+  }
 
   /** Compares the entry that was seen with what stands in its row now. */
   function compare(control: Control) {
@@ -84,21 +82,19 @@ function createRows() {
     const row = entry.row.contains(control) ? entry.row : partOf(control)
     const now = textsOf(row)
     const gone = weigh(entry.texts, (text) => !now.has(text) && !replaced.has(text))
-    if (!gone) return {}
     const leftOf = ({ texts }: Entry) => weigh(texts, (text) => now.has(text))
-    const left = leftOf(entry)
+    const left = gone && leftOf(entry)
+    if (!gone || (gone < 1 && left)) return {}
     const isAt = (place: Element, text: string) => place.isConnected && textsOf(place).has(text)
     const hasMoved = (text: string) => !left && entry.owners.has(text) && isAt(row.parentElement, text)
-    const hasCome = (text: string, one: Entry) => leftOf(one) > left && !isAt(one.row, text)
-    const ownersOf = (text: string) => entry.owners.get(text)?.slice(0, 5) ?? []
-    const isOther = [...now.keys()].some((text) =>
-      ownersOf(text).some((one) => hasCome(text, entries.get(one.control))),
-    )
-    // Elsewhere, a single text beside a button is often its state.
-    const isEntry = entry.owners.size > 0 || row.matches(PARTS)
+    const rivals = [...now.keys()]
+      .flatMap((text) => entry.owners.get(text)?.slice(0, 5) ?? [])
+      .filter(({ control }) => leftOf(entries.get(control)) > left)
+    const hasCome = rivals.some(({ text, control }) => !isAt(entries.get(control).row, text))
     return {
-      hasChanged: gone > 2 || (isEntry && gone >= 1 && left < 1),
-      isOther: isOther || [...entry.texts.keys()].some(hasMoved),
+      // Elsewhere, a single text beside a button is often its state.
+      hasChanged: gone > 2 || (gone >= 1 && left < 1 && row.matches(PARTS)),
+      isOther: hasCome || [...entry.texts.keys()].some(hasMoved),
     }
   }
 
@@ -115,7 +111,7 @@ function createRows() {
     /** Returns the controls that belong to another entry than at the last look. */
     note() {
       read.clear()
-      const controls = [...document.querySelectorAll<Control>('*')].filter(isControl)
+      const controls = [...document.querySelectorAll<Control>(CONTROLS)]
       const others = controls.filter((control) => Object.values(compare(control)).includes(true))
       refusedBefore = refused
       refused = new Set()
@@ -143,7 +139,6 @@ function createRows() {
 
 export const NOTE_ROWS = `(globalThis.__wfRows ??= (${createRows})()).note()`
 
-/** A text of the page has no parts of its own, and web components aren't looked into. */
-export const IS_OTHER = `function (isPressed) {
-  return Boolean(document.contains(this) && globalThis.__wfRows?.check(this.closest ? this : this.parentElement, isPressed))
-}`
+/** Texts are compared by their names, and web components aren't looked into. */
+export const IS_OTHER =
+  'function (isPressed) { return Boolean(this.closest && document.contains(this) && globalThis.__wfRows?.check(this, isPressed)) }'
