@@ -34,6 +34,11 @@ const PAGES: Record<string, string> = {
   '/applying': saving('opener'),
   '/orders': '<a href="/expiring" target="_blank">상세</a>',
   '/expiring': '<script>setInterval(() => alert("곧 로그아웃돼요."), 500)</script>',
+  '/orders-and-notes': '<a href="/notes" target="_blank">알림</a>',
+  '/notes': `<script>new BroadcastChannel('notes').onmessage = () => alert('새 주문이 왔어요.')</script>`,
+  '/edited': `<button onclick="window.open('/applied')">주소 고치기</button>`,
+  '/applied': `<script>setTimeout(() => { opener.location = '/silent' }, 500)
+    setTimeout(() => { alert('저장되었습니다.'); close() }, 700)</script>`,
   '/search': '<form method="post" action="/found"><button>조회</button></form>',
   '/report': `<a href="/orders.csv">주문 내보내기</a>
     <button onclick="window.open('').document.write('<a href=/orders.csv>송장 저장</a>')">송장</button>`,
@@ -213,6 +218,34 @@ test("another tab's message neither stops a page that works on, nor mixes with i
   await onTab(tabId, { action: 'dialog', accept: true })
   await pause(500)
   expect(shown).toEqual([])
+})
+
+test("another tab's message that comes just before a page's own question doesn't take its place", async () => {
+  const { panel, open, onTab } = await start({ answersDialogs: false })
+  panel.begin()
+  const { tabId } = (await open('/orders-and-notes')).data!
+  await onTab(tabId, { action: 'clickText', text: '알림' })
+  await expect.poll(() => panel.state().tabs[1]?.title).toBe('/notes')
+  const code = `void setTimeout(() => {
+    new BroadcastChannel('notes').postMessage('')
+    const end = performance.now() + 500
+    while (performance.now() < end);
+    confirm('12건을 발송할까요?')
+  })`
+  await onTab(tabId, { action: 'evaluate', code })
+  await pause(2_000)
+  const messages = panel.state().tabs.map((tab) => panel.host.getTab(tab.tabId)?.driver?.info().dialog?.message)
+  expect(messages).toEqual(['12건을 발송할까요?', '새 주문이 왔어요.'])
+})
+
+test('a message that was answered at once is no message of an opener that is slow to load', async () => {
+  const { panel, open, onTab, shown } = await start()
+  panel.begin()
+  const { tabId } = (await open('/edited')).data!
+  await onTab(tabId, { action: 'clickText', text: '주소 고치기' })
+  await expect.poll(() => shown).toHaveLength(1)
+  await pause(1_500)
+  expect(panel.host.getTab(String(tabId))?.driver?.info().dialog).toBeUndefined()
 })
 
 test('a message in a window where the agent works is seen from its opener, also if the user has just clicked there', async () => {

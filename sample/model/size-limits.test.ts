@@ -46,7 +46,8 @@ it.each([
 ])('the service takes and refuses pictures as the vendors do: %s', async (_name, pictures, status, message) => {
   for (const [path, write] of Object.entries(FORMATS)) {
     const body = JSON.stringify({ model: 'sample', ...write(pictures) })
-    const response = await fetch(`${model.url}${path}`, { method: 'POST', body })
+    // A connection that waits for long on a busy machine would be closed as the next request begins.
+    const response = await fetch(`${model.url}${path}`, { method: 'POST', body, headers: { connection: 'close' } })
     expect([path, response.status]).toEqual([path, status])
     const answer = await response.text()
     if (status !== 200) expect(JSON.parse(answer).error.message).toMatch(message)

@@ -7,14 +7,16 @@ type Texts = Map<string, number>
 interface Entry {
   row: Element
   texts: Texts
-  /** The controls of its list, by each text of their rows. */
+  /** The controls of its list, by each text of their rows. Empty for the only control of its kind. */
   owners: Map<string, { text: string; control: Control }[]>
 }
 
 /**
- * Many lists use the elements of a row again for another entry, and all rows have the same buttons. So an entry is known by
- * the texts of its row, which each look notes. A step is refused if the row now has more in common with another entry of
- * the list, or has lost most of its texts. The latter can also happen by itself, and is ignored after another look.
+ * Many lists use the elements of a row again for another entry, and all rows have the same buttons. So each look notes the
+ * texts around every control, and a step compares them with what stands there now. It is refused
+ * - if another entry of the list has come into the row, or the row's own one stands elsewhere now;
+ * - if what tells the entry apart has gone, such as its number or name. That can also change by itself, so after another
+ *   look the step goes through.
  *
  * Runs in pages from its source, and may use nothing outside itself.
  */
@@ -22,7 +24,7 @@ function createRows() {
   const CONTROLS = 'a, button, input, select, textarea, [role=button], [role=checkbox], [role=switch], [role=combobox]'
   /** What shows one entry. Some frameworks put the whole page into a section. */
   const PARTS = 'tr, li, [role=row], section:not(:has(main)), article, dialog, [role*=dialog]'
-  /** Times, sums and small numbers, which change by themselves, but not "5번 테이블", "#12" and "2026-12-24". */
+  /** Times, sums and small numbers, which say little, but not "5번 테이블", "#12" and "2026-12-24". */
   const COUNTS = /(?<!\d)(?!^\d+[번호])(?:\d[\d,.:]*(?=\s*[%/]|[가-힣])|\d+(?:[,.:]\d+)+|(?<![#-])\d{1,2}(?!\d))/g
   /** By control, and by kind where there is only one, which the page may replace. */
   const entries = new Map<Element | string, Entry>()
@@ -54,6 +56,9 @@ function createRows() {
   function textsOf(row: Element) {
     if (read.has(row)) return read.get(row)
     const texts: Texts = new Map()
+    // First, as an order's number is often also the value of its checkbox.
+    for (const { value, alt } of row.querySelectorAll<Control>('input, textarea, img'))
+      if (value || alt) texts.set(value || alt, 0.5)
     const walker = document.createTreeWalker(row, NodeFilter.SHOW_TEXT)
     while (texts.size < 1_000 && walker.nextNode()) {
       const { data, parentElement } = walker.currentNode as Text
@@ -64,8 +69,6 @@ function createRows() {
       if (/\d/.test(words)) texts.set(words, 3)
       else if (words && !parentElement.closest('button, [role=button]')) texts.set(words, 1)
     }
-    for (const { value, alt } of row.querySelectorAll<Control>('input, textarea, img'))
-      if (value || alt) texts.set(value || alt, 0.5)
     return read.set(row, texts).get(row)
   }
 
@@ -83,18 +86,22 @@ function createRows() {
     const now = textsOf(row)
     const gone = weigh(entry.texts, (text) => !now.has(text) && !replaced.has(text))
     const leftOf = ({ texts }: Entry) => weigh(texts, (text) => now.has(text))
-    const left = gone && leftOf(entry)
-    if (!gone || (gone < 1 && left)) return {}
+    const left = leftOf(entry)
+    // A new order may have all else in common with the one that was seen, such as its state.
+    const own = [...entry.texts.keys()].filter((text) => entry.owners.get(text)?.length === 1 && !replaced.has(text))
+    const isKnown = own.length > 0 ? own.some((text) => now.has(text)) : left > 0
+    if (!gone || (gone < 1 && isKnown)) return {}
     const isAt = (place: Element, text: string) => place.isConnected && textsOf(place).has(text)
-    const hasMoved = (text: string) => !left && entry.owners.has(text) && isAt(row.parentElement, text)
+    const hasMoved = (text: string) => !now.has(text) && entry.owners.has(text) && isAt(row.parentElement, text)
     const rivals = [...now.keys()]
       .flatMap((text) => entry.owners.get(text)?.slice(0, 5) ?? [])
       .filter(({ control }) => leftOf(entries.get(control)) > left)
     const hasCome = rivals.some(({ text, control }) => !isAt(entries.get(control).row, text))
+    // Outside of lists and parts, a single text beside a button is often its state.
+    const isSame = entry.owners.size > 0 ? isKnown : left > gone || !row.matches(PARTS)
     return {
-      // Elsewhere, a single text beside a button is often its state.
-      hasChanged: gone > 2 || (gone >= 1 && left < 1 && row.matches(PARTS)),
-      isOther: hasCome || [...entry.texts.keys()].some(hasMoved),
+      hasChanged: gone > 2 || (gone >= 1 && !isSame),
+      isOther: hasCome || (!isKnown && [...entry.texts.keys()].some(hasMoved)),
     }
   }
 
@@ -105,7 +112,7 @@ function createRows() {
       const { isOther, hasChanged } = compare(control)
       const kind = kindOf(control)
       if (isOther || (hasChanged && !isPressed && !refusedBefore.has(kind))) return Boolean(refused.add(kind))
-      replaced.add(control.value)
+      if (control.matches(':read-write')) replaced.add(control.value)
       return false
     },
     /** Returns the controls that belong to another entry than at the last look. */

@@ -295,10 +295,14 @@ export function createPageSession(
     },
 
     async watchDialogs({ debugger: other }: ShellWebContents) {
+      let latest: unknown
       other.on('message', async (_event, method, params) => {
+        if (method.startsWith('Page.javascriptDialog')) latest = params
         if (method === 'Page.javascriptDialogClosed' && asking === other) setDialog()
         // Pages of different sites, or without access to one another, don't stop each other.
-        if (method !== 'Page.javascriptDialogOpening' || dialog || (await isAnswered(MAIN_SESSION))) return
+        if (method !== 'Page.javascriptDialogOpening' || (await isAnswered(MAIN_SESSION))) return
+        // Meanwhile it may have been answered, or the page may have asked something itself.
+        if (dialog || latest !== params) return
         events.emit(method, params, MAIN_SESSION)
         asking = other
       })
