@@ -264,6 +264,18 @@ test('a message in a window where the agent works is seen from its opener, also 
   await expect.poll(path).toBe('/next')
 })
 
+test('a message goes with the window that the user closes', async () => {
+  const { panel, open, onTab } = await start({ answersDialogs: false })
+  panel.begin()
+  const { tabId } = (await open('/invoices')).data!
+  panel.noteUse(false)
+  await onTab(tabId, { action: 'clickText', text: '송장 저장' })
+  const message = () => panel.host.getTab(String(tabId))?.driver?.info().dialog?.message
+  await expect.poll(message, { timeout: 5_000 }).toBe('저장되었습니다.')
+  await panel.host.closeUserTab(panel.state().tabs[1]!.tabId)
+  expect(message()).toBeUndefined()
+})
+
 test("the user's own window gets no debugger, and a look that its message holds up doesn't stop what comes after it", async () => {
   const { panel, open, clickAt, path, saved, shown } = await start({}, { timeoutMs: 6_000 })
   panel.begin()

@@ -41,8 +41,8 @@ export function createPanelPopups({ getHost, isActive, bringToFront, closeTab, f
     onOpen(popup: TabDriver, opener: TabDriver) {
       const id = getHost().adoptTab(popup)
       if (getHost().binding().active) {
-        opener.watchDialogs(popup.webContents).catch(() => {})
-        popup.watchDialogs(opener.webContents).catch(() => {})
+        opener.watchDialogs(popup).catch(() => {})
+        popup.watchDialogs(opener).catch(() => {})
       }
       const takesKeyboard = opener.webContents.isFocused()
       popups.set(id, { openerId: idOf(opener), takesKeyboard })

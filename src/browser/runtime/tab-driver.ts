@@ -132,7 +132,7 @@ export interface TabDriver {
   readonly webContents: ShellWebContents
   info(): TabInfo
   /** Reports also the dialogs of the agent's pop-up or its opener, since they stop both. */
-  watchDialogs(related: ShellWebContents): Promise<void>
+  watchDialogs(related: TabDriver): Promise<void>
   /** A person has typed or clicked in the document since it arrived. */
   isInUse(): boolean
   /** A person has typed in it: it must not be taken away. */

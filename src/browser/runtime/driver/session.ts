@@ -7,7 +7,7 @@ import type { ShellEvent, ShellWebContents } from '../../../shell/shell.js'
 import type { TypedPage } from '../../../tools/page-input.js'
 import { TAKE_MESSAGES } from '../../../tools/page-messages.js'
 import { watchPerson } from '../../../tools/person-use.js'
-import type { ActResult, BrowserDialog, DriverOptions, TabInfo } from '../tab-driver.js'
+import type { ActResult, BrowserDialog, DriverOptions, TabDriver, TabInfo } from '../tab-driver.js'
 import { MAIN_SESSION } from './frame.js'
 import { watchRequests } from './loading.js'
 import { createRefTable } from './refs.js'
@@ -47,8 +47,9 @@ export function createPageSession(
   let isCutShort = false
   let recovering: Promise<unknown> | undefined
   let dialog: BrowserDialog | undefined
-  /** Whose dialog it is: the page's own, or that of a pop-up or its opener, which stops it as well. */
-  let asking = devTools
+  /** The pop-up or the opener whose dialog it is: that stops the page as well. */
+  let asking: TabDriver | undefined
+  const openDialog = () => (asking && asking.info().dialog !== dialog ? undefined : dialog)
   let started: Pick<ActResult, 'popup' | 'download' | 'unsavedInput' | 'canceledPrompt'> = {}
 
   function on<Name extends keyof Events>(name: Name, listener: (event: Events[Name][0], sessionId: string) => void) {
@@ -90,9 +91,9 @@ export function createPageSession(
 
   const requests = watchRequests(on)
 
-  function setDialog(next?: BrowserDialog) {
+  function setDialog(next?: BrowserDialog, related?: TabDriver) {
     dialog = next
-    asking = devTools
+    asking = related
     onChange()
   }
 
@@ -121,7 +122,7 @@ export function createPageSession(
   /** Checks for a response first: on a page that is merely waiting, this would terminate the next script instead. */
   async function endStuckScript(sessionId: string) {
     if (await isAnswered(sessionId)) return
-    if (dialog) return
+    if (openDialog()) return
     isCutShort = true
     await isAnswered(sessionId, 'Runtime.terminateExecution', {})
   }
@@ -240,6 +241,7 @@ export function createPageSession(
     },
     info(): TabInfo {
       if (webContents.isDestroyed()) return { url: '', title: '닫힌 탭' }
+      const dialog = openDialog()
       return { url: webContents.getURL(), title: webContents.getTitle(), ...(dialog && { dialog }) }
     },
 
@@ -266,7 +268,7 @@ export function createPageSession(
     /** Attaches at first use, so that a tab which only the user operates has no debugger. */
     async connect(signal?: AbortSignal) {
       if (hasCrashed) throw refusal('tab_crashed')
-      if (dialog) throw refusal('dialog_open')
+      if (openDialog()) throw refusal('dialog_open')
       try {
         if (!devTools.isAttached()) devTools.attach('1.3')
       } catch {
@@ -280,7 +282,7 @@ export function createPageSession(
     },
 
     send(method: string, params: object, sessionId: string, signal?: AbortSignal) {
-      if (dialog) throw refusal('dialog_open')
+      if (openDialog()) throw refusal('dialog_open')
       if (sessionId && !children.has(sessionId)) throw refusal('stale_ref')
       const sent = interruptible(post(method, params, sessionId), signal, sessionId)
       if (!method.startsWith('Input.')) return sent
@@ -294,17 +296,16 @@ export function createPageSession(
       post(method, params, sessionId).catch(() => {})
     },
 
-    async watchDialogs({ debugger: other }: ShellWebContents) {
-      let latest: unknown
-      other.on('message', async (_event, method, params) => {
-        if (method.startsWith('Page.javascriptDialog')) latest = params
-        if (method === 'Page.javascriptDialogClosed' && asking === other) setDialog()
+    async watchDialogs(related: TabDriver) {
+      const { debugger: other } = related.webContents
+      other.on('message', async (_event, method) => {
+        const asked = method === 'Page.javascriptDialogOpening' && related.info().dialog
         // Pages of different sites, or without access to one another, don't stop each other.
-        if (method !== 'Page.javascriptDialogOpening' || (await isAnswered(MAIN_SESSION))) return
+        if (!asked || (await isAnswered(MAIN_SESSION))) return
         // Meanwhile it may have been answered, or the page may have asked something itself.
-        if (dialog || latest !== params) return
-        events.emit(method, params, MAIN_SESSION)
-        asking = other
+        if (openDialog() || related.info().dialog !== asked) return
+        setDialog(asked, related)
+        interrupt(refusal('dialog_open'))
       })
       // Some payments and logins refuse a debugger, so the user's own windows get none.
       if (!devTools.isAttached() || person.hasJustActed()) return
@@ -316,7 +317,7 @@ export function createPageSession(
     async answerDialog(answer: Protocol.Page.HandleJavaScriptDialogRequest) {
       const answered = dialog
       try {
-        await asking.sendCommand('Page.handleJavaScriptDialog', answer)
+        await (asking?.webContents.debugger ?? devTools).sendCommand('Page.handleJavaScriptDialog', answer)
       } finally {
         // The page may have opened its next dialog already.
         if (dialog === answered) setDialog()
@@ -336,9 +337,9 @@ export function createPageSession(
       if (webContents.isDestroyed()) return
       if (!isLook || webContents.isLoading()) webContents.stop()
       // A new attachment would receive no event for the open dialog, and nothing could answer it.
-      if (dialog) return
+      if (openDialog()) return
       if (sessions.length === 0) return detach()
-      recovering = Promise.all(sessions.map(endStuckScript)).then(() => dialog || detach())
+      recovering = Promise.all(sessions.map(endStuckScript)).then(() => openDialog() || detach())
     },
 
     dispose() {
