@@ -163,10 +163,8 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
 
   function show() {
     userSelected = true
-    if (!opened) activeTabId = isListed(lastTabId) ? lastTabId : (host.list().at(-1)?.tabId ?? PRODUCT_TAB)
-    opened = true
-    wakeTab(activeTabId)
-    changed()
+    const last = isListed(lastTabId) ? lastTabId : (host.list().at(-1)?.tabId ?? PRODUCT_TAB)
+    bringToFront(opened ? activeTabId : last)
   }
 
   function selectTab(id: unknown) {

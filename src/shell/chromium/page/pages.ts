@@ -66,9 +66,7 @@ export function createPages(
 
   function answerPopup(popup: Popup) {
     const opener = pageAt(popup.openerId)
-    if (popup.canAccessOpener) popup.related = opener?.related
-    const adopt =
-      opener && ((opened: Popup) => createPage(opener.partition, {}, { ...opened, opener: opener.contents }))
+    const adopt = opener && ((opened: Popup) => createPage(opener.partition, {}, { ...opened, opener }))
     decidePopup(
       popup,
       adopt && { askWindow: opener.askWindow, adopt },

@@ -3,11 +3,9 @@ import type { OpenedTarget, TargetInfo } from '../browser/browser-targets.js'
 
 /** A window that a page has opened. It is paused before its first request. */
 export interface Popup extends OpenedTarget, Pick<TargetInfo, 'openerId' | 'canAccessOpener'> {
-  opener?: ShellWebContents
+  opener?: { contents: ShellWebContents; related: NodeJS.EventEmitter }
   /** Set when it has loaded its initial empty document, which its opener may write into. */
   firstUrl?: string
-  /** Shared by pages that have opened one another, since a dialog of one stops them all. Emits `use`. */
-  related?: NodeJS.EventEmitter
 }
 export interface Opener {
   askWindow: WindowOpenHandler

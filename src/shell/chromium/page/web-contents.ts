@@ -70,10 +70,12 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   const { targets, partition, ipc, appearance } = dependencies
   const id = ++lastId
   const events = new EventEmitter().setMaxListeners(0)
+  const opener = popup?.opener
   // A tool that works in the opener may have opened the window, unless the user has just clicked.
-  const isHers = performance.now() - lastClickAt < 1_000 || !popup?.opener?.debugger.isAttached()
-  const openedBy = isHers ? popup?.opener?.id : undefined
-  const related = popup?.related ?? new EventEmitter().setMaxListeners(0)
+  const isHers = performance.now() - lastClickAt < 1_000 || !opener?.contents.debugger.isAttached()
+  const openedBy = isHers && opener?.contents.id
+  /** Shared by pages that have opened one another, since a dialog of one stops them all. Emits `use`. */
+  const related = (popup?.canAccessOpener && opener?.related) || new EventEmitter().setMaxListeners(0)
   const page = createPageTarget(async () => popup ?? targets.open(await partition.contextId), targets.close, appearance)
   if (popup) page.open()
   const mainFrame: ShellWebContents['mainFrame'] = {
