@@ -51,11 +51,8 @@ export function createRefTable() {
       }
     },
 
-    /** Returns whether any was dropped. */
     drop(isGone: (element: BrowserRef) => boolean) {
-      const before = refs.size
       for (const [ref, element] of refs) if (isGone(element)) refs.delete(ref)
-      return refs.size < before
     },
   }
 }

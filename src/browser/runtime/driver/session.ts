@@ -135,17 +135,14 @@ export function createPageSession(
   on('Target.detachedFromTarget', ({ sessionId }) => {
     children.delete(sessionId)
     forgetContexts(sessionId)
-    if (refs.drop((ref) => ref.frame.sessionId === sessionId)) onChange()
+    refs.drop((ref) => ref.frame.sessionId === sessionId)
   })
   on('Page.frameNavigated', ({ frame: { id, parentId } }, sessionId) => {
-    if (!sessionId && !parentId) {
-      mainFrameId = id
-      // Not before, since a download begins in the same way.
-      refs.drop(() => true)
-      return
-    }
-    contexts.delete(id)
-    if (refs.drop(({ frame }) => frame.frameId === id || frame.owners.some(({ frameId }) => frameId === id))) onChange()
+    const isMain = !sessionId && !parentId
+    if (isMain) mainFrameId = id
+    else contexts.delete(id)
+    // Not before, since a download begins in the same way.
+    refs.drop(({ frame }) => isMain || frame.frameId === id || frame.owners.some(({ frameId }) => frameId === id))
   })
   on('Runtime.executionContextCreated', ({ context: { id, auxData } }, sessionId) => {
     if (auxData?.isDefault && auxData.frameId) contexts.set(auxData.frameId, { contextId: id, sessionId })
@@ -171,11 +168,9 @@ export function createPageSession(
   on('Page.windowOpen', ({ url = '', windowName = '' }) => {
     started.popup = { url, windowName, ...(!mayOpenPopup(url) && { refused: true }) }
   })
-  const noteDownload = ({ url = '', suggestedFilename = '' }: Protocol.Page.DownloadWillBeginEvent) => {
-    started.download = { url, suggestedFilename }
+  for (const event of ['Page.downloadWillBegin', 'Browser.downloadWillBegin'] as const) {
+    on(event, ({ url = '', suggestedFilename = '' }) => (started.download = { url, suggestedFilename }))
   }
-  on('Page.downloadWillBegin', noteDownload)
-  on('Browser.downloadWillBegin', noteDownload)
 
   const forgetField = () => (session.field = undefined)
   const person = watchPerson(webContents, () => inputs > 0, onPersonUse, forgetField)

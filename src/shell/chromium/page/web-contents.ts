@@ -133,7 +133,6 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   const health = createPageHealth(events, dialogs)
   events.on('focus', () => (lastFocused = id))
   events.on('did-start-navigation', (to) => to.isMainFrame && visibility.untilShown().then(() => related.emit('use')))
-  events.on('before-mouse-event', () => (lastUsed = id))
   events.on('before-input-event', (_event, { key, control, meta }) => {
     // A space may also press a button.
     if (key !== ' ') lastUsed = /^(.|Process)$/u.test(key) && !control && !meta ? 0 : id
@@ -238,9 +237,9 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   ) {
     // By then, most pages have answered a click with their dialog, and a double click has ended.
     if (type === 'mousePressed' || type === 'mouseWheel') setTimeout(() => related.emit('use'), 300)
+    if (type === 'mousePressed' || type === 'drop') lastUsed = id
     if (type === 'mousePressed') lastClickAt = performance.now()
     if (type === 'mousePressed') events.emit('before-mouse-event', shellEvent(), { type: 'mouseDown' })
-    else if (type === 'drop') lastUsed = id
     else if (method === 'Input.dispatchKeyEvent' && type !== 'keyUp') {
       const held = { control: (modifiers & 2) > 0, meta: (modifiers & 4) > 0 }
       events.emit('before-input-event', shellEvent(), { type: 'keyDown', key, ...held })
