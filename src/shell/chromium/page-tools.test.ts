@@ -138,6 +138,7 @@ test('Enter says yes only to what the page asks that the user works in, or a win
   const [other, page] = [await open(), await open()]
   const click = () => clickAt(9, 9)
   const write = () => typeText('2')
+  const enter = () => input({ method: 'Input.dispatchKeyEvent', type: 'keyDown', key: 'Enter' })
   const drop = () =>
     input({
       method: 'Input.dispatchDragEvent',
@@ -156,6 +157,7 @@ test('Enter says yes only to what the page asks that the user works in, or a win
     [false, click, () => other.executeJavaScript('void window.open("/slip")')],
     // An agent works there, and opens the window some time after the user's click.
     [false, click, () => page.debugger.attach(), () => pause(1_100), print],
+    [true, enter, print],
     [true, click, print],
   ] as const) {
     window.focus()

@@ -61,7 +61,7 @@ let lastScript = 0
 let lastUsed = 0
 /** The page that has the keyboard, or gets it back when she returns from another program. */
 let lastFocused = 0
-let lastClickAt = Number.NEGATIVE_INFINITY
+let lastUseAt = 0
 
 /** Implements Electron's `webContents` on a page of the browser. */
 export function createWebContents(dependencies: WebContentsDependencies, preferences: WebPreferences, popup?: Popup) {
@@ -71,9 +71,9 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   const id = ++lastId
   const events = new EventEmitter().setMaxListeners(0)
   const opener = popup?.opener
-  // A tool that works in the opener may have opened the window, unless the user has just clicked.
-  const isHers = performance.now() - lastClickAt < 1_000 || !opener?.contents.debugger.isAttached()
-  const openedBy = isHers && opener?.contents.id
+  const hasJustUsed = lastUsed === opener?.contents.id && performance.now() - lastUseAt < 1_000
+  // A tool that works in the opener may have opened the window, unless the user has just pressed something there.
+  const openedBy = (hasJustUsed || !opener?.contents.debugger.isAttached()) && opener?.contents.id
   /** Shared by pages that have opened one another, since a dialog of one stops them all. Emits `use`. */
   const related = (popup?.canAccessOpener && opener?.related) || new EventEmitter().setMaxListeners(0)
   const page = createPageTarget(async () => popup ?? targets.open(await partition.contextId), targets.close, appearance)
@@ -134,6 +134,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   events.on('focus', () => (lastFocused = id))
   events.on('did-start-navigation', (to) => to.isMainFrame && visibility.untilShown().then(() => related.emit('use')))
   events.on('before-input-event', (_event, { key, control, meta }) => {
+    lastUseAt = performance.now()
     // A space may also press a button.
     if (key !== ' ') lastUsed = /^(.|Process)$/u.test(key) && !control && !meta ? 0 : id
   })
@@ -238,7 +239,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     // By then, most pages have answered a click with their dialog, and a double click has ended.
     if (type === 'mousePressed' || type === 'mouseWheel') setTimeout(() => related.emit('use'), 300)
     if (type === 'mousePressed' || type === 'drop') lastUsed = id
-    if (type === 'mousePressed') lastClickAt = performance.now()
+    if (type === 'mousePressed') lastUseAt = performance.now()
     if (type === 'mousePressed') events.emit('before-mouse-event', shellEvent(), { type: 'mouseDown' })
     else if (method === 'Input.dispatchKeyEvent' && type !== 'keyUp') {
       const held = { control: (modifiers & 2) > 0, meta: (modifiers & 4) > 0 }
