@@ -97,11 +97,11 @@ function createRows() {
       .flatMap((text) => entry.owners.get(text)?.slice(0, 5) ?? [])
       .filter(({ control }) => leftOf(entries.get(control)) > left)
     const hasCome = rivals.some(({ text, control }) => !isAt(entries.get(control).row, text))
-    // Outside of lists and parts, a single text beside a button is often its state.
-    const isSame = entry.owners.size > 0 ? isKnown : left > gone || !row.matches(PARTS)
+    // Outside of lists and parts, the text beside a button is often its state.
+    const isSame = entry.owners.size > 0 ? isKnown : !row.matches(PARTS) || (gone < 2 && left > gone)
     return {
       hasChanged: gone > 2 || (gone >= 1 && !isSame),
-      isOther: hasCome || (!isKnown && [...entry.texts.keys()].some(hasMoved)),
+      isOther: hasCome || own.some(hasMoved),
     }
   }
 
@@ -113,6 +113,8 @@ function createRows() {
       const kind = kindOf(control)
       if (isOther || (hasChanged && !isPressed && !refusedBefore.has(kind))) return Boolean(refused.add(kind))
       if (control.matches(':read-write')) replaced.add(control.value)
+      // By its own press, the page may go on to the next entry.
+      else if (isPressed) refusedBefore.clear()
       return false
     },
     /** Returns the controls that belong to another entry than at the last look. */

@@ -156,7 +156,7 @@ test('Enter says yes only to what the page asks that the user works in, or a win
     [false, click, () => other.focus(), ask],
     [false, click, () => other.executeJavaScript('void window.open("/slip")')],
     // An agent works there, and opens the window some time after the user's click.
-    [false, click, () => page.debugger.attach(), () => pause(1_100), print],
+    [false, click, () => page.debugger.attach(), () => pause(2_100), print],
     [true, enter, print],
     [true, click, print],
   ] as const) {

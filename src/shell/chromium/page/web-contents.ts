@@ -71,7 +71,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   const id = ++lastId
   const events = new EventEmitter().setMaxListeners(0)
   const opener = popup?.opener
-  const hasJustUsed = lastUsed === opener?.contents.id && performance.now() - lastUseAt < 1_000
+  const hasJustUsed = lastUsed === opener?.contents.id && performance.now() - lastUseAt < 2_000
   // A tool that works in the opener may have opened the window, unless the user has just pressed something there.
   const openedBy = (hasJustUsed || !opener?.contents.debugger.isAttached()) && opener?.contents.id
   /** Shared by pages that have opened one another, since a dialog of one stops them all. Emits `use`. */
