@@ -92,7 +92,6 @@ function createRows() {
     const isKnown = own.length > 0 ? own.some((text) => now.has(text)) : left > 0
     if (!gone || (gone < 1 && isKnown)) return {}
     const isAt = (place: Element, text: string) => place.isConnected && textsOf(place).has(text)
-    const hasMoved = (text: string) => !now.has(text) && entry.owners.has(text) && isAt(row.parentElement, text)
     const rivals = [...now.keys()]
       .flatMap((text) => entry.owners.get(text)?.slice(0, 5) ?? [])
       .filter(({ control }) => leftOf(entries.get(control)) > left)
@@ -101,7 +100,7 @@ function createRows() {
     const isSame = entry.owners.size > 0 ? isKnown : !row.matches(PARTS) || (gone < 2 && left > gone)
     return {
       hasChanged: gone > 2 || (gone >= 1 && !isSame),
-      isOther: hasCome || own.some(hasMoved),
+      isOther: hasCome || own.some((text) => !now.has(text) && isAt(row.parentElement, text)),
     }
   }
 

@@ -95,6 +95,8 @@ export function createPageSession(
     dialog = next
     asking = related
     onChange()
+    // The page responds to no command until the dialog has been answered.
+    if (next) interrupt(refusal('dialog_open'))
   }
 
   function invalidate(isSameDocument = false) {
@@ -153,8 +155,6 @@ export function createPageSession(
     // The shell answers these itself, at once.
     if (type === 'beforeunload' || type === 'prompt') return
     setDialog({ type, message, ...(defaultPrompt && { defaultPrompt }) })
-    // The page responds to no command until the dialog has been answered.
-    interrupt(refusal('dialog_open'))
   })
   on('Page.javascriptDialogClosed', ({ result }) => {
     if (!result && dialog?.type === 'confirm') started.canceledPrompt = dialog.message
@@ -300,7 +300,6 @@ export function createPageSession(
         // Meanwhile it may have been answered, or the page may have asked something itself.
         if (openDialog() || related.info().dialog !== asked) return
         setDialog(asked, related)
-        interrupt(refusal('dialog_open'))
       })
       // Some payments and logins refuse a debugger, so the user's own windows get none.
       if (!devTools.isAttached() || person.hasJustActed()) return
