@@ -18,8 +18,10 @@ async function connect(session: ScriptedSession) {
   const client = new Client({ name: 'test', version: '1' })
   await client.connect(new StreamableHTTPClientTransport(new URL(entry.url), { requestInit: { headers } }))
   onTestFinished(() => client.close())
+  // A server that closes after half a second leaves a call that still runs without an answer.
+  const answered = { timeout: 15_000 }
   const call = async (name: string, values = {}) =>
-    JSON.stringify((await client.callTool({ name: `computer_${name}`, arguments: values })).content)
+    JSON.stringify((await client.callTool({ name: `computer_${name}`, arguments: values }, undefined, answered)).content)
   return { client, call }
 }
 
