@@ -85,13 +85,16 @@ function createRows() {
     const row = entry.row.contains(control) ? entry.row : partOf(control)
     const now = textsOf(row)
     const gone = weigh(entry.texts, (text) => !now.has(text) && !replaced.has(text))
-    const leftOf = ({ texts }: Entry) => weigh(texts, (text) => now.has(text))
+    const leftOf = ({ texts }: Entry, there = now) => weigh(texts, (text) => there.has(text))
     const left = leftOf(entry)
     // A new order may have all else in common with the one that was seen, such as its state.
     const own = [...entry.texts.keys()].filter((text) => entry.owners.get(text)?.length === 1 && !replaced.has(text))
     const isKnown = own.length > 0 ? own.some((text) => now.has(text)) : left > 0
     if (!gone || (gone < 1 && isKnown)) return {}
     const isAt = (place: Element, text: string) => place.isConnected && textsOf(place).has(text)
+    const hasMoved =
+      own.some((text) => !now.has(text) && isAt(row.parentElement, text)) &&
+      [...row.parentElement.children].some((other) => leftOf(entry, textsOf(other)) > left)
     const rivals = [...now.keys()]
       .flatMap((text) => entry.owners.get(text)?.slice(0, 5) ?? [])
       .filter(({ control }) => leftOf(entries.get(control)) > left)
@@ -100,7 +103,7 @@ function createRows() {
     const isSame = entry.owners.size > 0 ? isKnown : !row.matches(PARTS) || (gone < 2 && left > gone)
     return {
       hasChanged: gone > 2 || (gone >= 1 && !isSame),
-      isOther: hasCome || own.some((text) => !now.has(text) && isAt(row.parentElement, text)),
+      isOther: hasCome || hasMoved,
     }
   }
 

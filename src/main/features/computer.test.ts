@@ -21,7 +21,9 @@ async function connect(session: ScriptedSession) {
   // A server that closes after half a second leaves a call that still runs without an answer.
   const answered = { timeout: 15_000 }
   const call = async (name: string, values = {}) =>
-    JSON.stringify((await client.callTool({ name: `computer_${name}`, arguments: values }, undefined, answered)).content)
+    JSON.stringify(
+      (await client.callTool({ name: `computer_${name}`, arguments: values }, undefined, answered)).content,
+    )
   return { client, call }
 }
 
