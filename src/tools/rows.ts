@@ -87,23 +87,24 @@ function createRows() {
     const gone = weigh(entry.texts, (text) => !now.has(text) && !replaced.has(text))
     const leftOf = ({ texts }: Entry, there = now) => weigh(texts, (text) => there.has(text))
     const left = leftOf(entry)
+    const ownersOf = (text: string) => entry.owners.get(text)?.slice(0, 5) ?? []
     // A new order may have all else in common with the one that was seen, such as its state.
-    const own = [...entry.texts.keys()].filter((text) => entry.owners.get(text)?.length === 1 && !replaced.has(text))
+    const own = [...entry.texts.keys()].filter((text) => ownersOf(text).length === 1 && !replaced.has(text))
     const isKnown = own.length > 0 ? own.some((text) => now.has(text)) : left > 0
     if (!gone || (gone < 1 && isKnown)) return {}
     const isAt = (place: Element, text: string) => place.isConnected && textsOf(place).has(text)
-    const hasMoved =
+    const hasMoved = () =>
       own.some((text) => !now.has(text) && isAt(row.parentElement, text)) &&
       [...row.parentElement.children].some((other) => leftOf(entry, textsOf(other)) > left)
-    const rivals = [...now.keys()]
-      .flatMap((text) => entry.owners.get(text)?.slice(0, 5) ?? [])
-      .filter(({ control }) => leftOf(entries.get(control)) > left)
-    const hasCome = rivals.some(({ text, control }) => !isAt(entries.get(control).row, text))
+    const isRival = (other: Entry, text: string) => leftOf(other) > left && !isAt(other.row, text)
+    const hasCome = [...now.keys()].some((text) =>
+      ownersOf(text).some((one) => isRival(entries.get(one.control), text)),
+    )
     // Outside of lists and parts, the text beside a button is often its state.
     const isSame = entry.owners.size > 0 ? isKnown : !row.matches(PARTS) || (gone < 2 && left > gone)
     return {
       hasChanged: gone > 2 || (gone >= 1 && !isSame),
-      isOther: hasCome || hasMoved,
+      isOther: hasCome || hasMoved(),
     }
   }
 
