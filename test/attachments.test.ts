@@ -69,4 +69,6 @@ it.each(['claude', 'codex', 'opencode'] as const)(
     const types = picturesOf(model.newestBody).map(({ base64 }) => sniffMediaType(Buffer.from(base64, 'base64')))
     expect(types).toEqual(['image/jpeg', 'image/png', ...Array(20).fill('image/jpeg')])
   },
+  // Beside other work on the same computer, each of these pictures takes up to four seconds.
+  240_000,
 )
