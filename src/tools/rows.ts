@@ -14,7 +14,7 @@ interface Entry {
 /**
  * Many lists use the elements of a row again for another entry, and all rows have the same buttons. So each look notes the
  * texts around every control, and a step compares them with what stands there now. It is refused
- * - if another entry of the list has come into the row;
+ * - if another entry of the list has come into the row, or another row is more like the one that was seen;
  * - if what tells the entry apart, such as its number or name, has gone or stands elsewhere. That can also change by itself,
  *   so after another look the next step goes through.
  *
@@ -85,7 +85,7 @@ function createRows() {
     const row = entry.row.contains(control) ? entry.row : partOf(control)
     const now = textsOf(row)
     const gone = weigh(entry.texts, (text) => !now.has(text) && !replaced.has(text))
-    const leftOf = ({ texts }: Entry) => weigh(texts, (text) => now.has(text))
+    const leftOf = ({ texts }: Entry, there = now) => weigh(texts, (text) => there.has(text))
     const left = leftOf(entry)
     const ownersOf = (text: string) => entry.owners.get(text)?.slice(0, 5) ?? []
     // A new order may have all else in common with the one that was seen, such as its state.
@@ -93,13 +93,13 @@ function createRows() {
     const isKnown = own.length > 0 ? own.some((text) => now.has(text)) : left > 0
     if (!gone || (gone < 1 && isKnown)) return {}
     const isAt = (place: Element, text: string) => place.isConnected && textsOf(place).has(text)
-    const hasMoved = own.some(
-      (text) => (!isKnown || entry.texts.get(text) >= 1) && !now.has(text) && isAt(row.parentElement, text),
-    )
+    const moved = own.filter((text) => !now.has(text) && isAt(row.parentElement, text))
+    const standsIn = (other: Element) => leftOf(entry, textsOf(other)) > left
     const isRival = (other: Entry, text: string) => leftOf(other) > left && !isAt(other.row, text)
-    const isOther = [...now.keys()].some((text) =>
-      ownersOf(text).some((one) => isRival(entries.get(one.control), text)),
-    )
+    const isOther =
+      [...now.keys()].some((text) => ownersOf(text).some((one) => isRival(entries.get(one.control), text))) ||
+      (moved.length > 0 && [...row.parentElement.children].some(standsIn))
+    const hasMoved = moved.some((text) => !isKnown || entry.texts.get(text) >= 1)
     // Outside of lists and parts, the text beside a button is often its state.
     const isSame = entry.owners.size > 0 ? isKnown : !row.matches(PARTS) || (gone < 2 && left > gone)
     return { isOther, hasChanged: hasMoved || gone > 2 || (gone >= 1 && !isSame) }
