@@ -103,7 +103,8 @@ export function createPageSession(
     generation++
     if (!isSameDocument) documents++
     requests.mayHaveStarted = true
-    setDialog()
+    // A message of another page also holds up the next document.
+    if (!asking?.info().dialog) setDialog()
   }
 
   function forgetContexts(sessionId: string, contextId?: number) {

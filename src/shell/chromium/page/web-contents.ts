@@ -132,11 +132,14 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   })
   const health = createPageHealth(events, dialogs)
   events.on('focus', () => (lastFocused = id))
-  events.on('did-start-navigation', (to) => to.isMainFrame && visibility.untilShown().then(() => related.emit('use')))
+  // While she writes, a load is not her doing.
+  const noteLoad = () => visibility.untilShown().then(() => lastUsed && related.emit('use'))
+  events.on('did-start-navigation', (to) => to.isMainFrame && noteLoad())
   events.on('before-input-event', (_event, { key, control, meta }) => {
     lastUseAt = performance.now()
-    // A space may also press a button.
-    if (key !== ' ') lastUsed = /^(.|Process)$/u.test(key) && !control && !meta ? 0 : id
+    // She may go on writing after these. A space may also press a button.
+    if (/^( |Shift|HangulMode|Backspace|Delete|Arrow.+)$/.test(key)) return
+    lastUsed = /^(.|Process)$/u.test(key) && !control && !meta ? 0 : id
   })
 
   page.on<{ type: string; args: { value?: unknown; description?: string }[] }>(
@@ -269,7 +272,11 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
       return navigation.load(url.href)
     },
     closeDialogs: () => dialogs.closeBoxes(),
-    reload: navigation.reload,
+    reload() {
+      // Nothing starts while another load is held up.
+      void noteLoad()
+      navigation.reload()
+    },
     stop: () => page.send('Page.stopLoading'),
     isLoading: () => navigation.isLoading,
     isLoadingMainFrame: () => navigation.isLoadingMainFrame,
