@@ -47,6 +47,7 @@ const PAGES: Record<string, string> = {
   '/dead': `<base href="http://no-such-host.invalid"><a href="/" style="position: absolute; inset: 0 0 50%">공지</a>
     <a href="/" target="_blank" style="position: absolute; inset: 50% 0 0">새 창</a>`,
   '/export': '<a href="/orders.csv">CSV</a>',
+  '/late-export': `<button onclick="setTimeout(() => { location = '/orders.csv' }, 1000)">내보내기</button>`,
   '/note': `<input aria-label="메모" onblur="setTimeout(() => fetch('/save/' + value), 1000)">`,
 }
 
@@ -418,6 +419,21 @@ test('a link that leads nowhere says so to the person who has clicked it', async
       .poll(() => [panel.state().tabs.length, panel.state().notice])
       .toEqual([tabs, '페이지를 불러오지 못했어요.'])
   }
+})
+
+test("a reviewer's look leaves the user's tab in front, and a late download for the agent's next look", async () => {
+  const { panel, act, open, onTab, path } = await start()
+  const { tabId } = (await open('/late-export')).data!
+  await onTab(tabId, { action: 'clickText', text: '내보내기' })
+  await act('open', '/next')
+  panel.begin()
+  panel.endUse()
+  const download = async (isReviewer: boolean) =>
+    (await panel.host.execute('browser_snapshot', { tabId }, { isReviewer })).data?.download
+  await expect.poll(() => download(true)).toBeDefined()
+  expect(path()).toBe('/next')
+  expect([await download(false), await download(false)]).toEqual([expect.anything(), undefined])
+  expect(path()).toBe('/late-export')
 })
 
 test('the agent gets the user asked for a file again that she has declined', async () => {

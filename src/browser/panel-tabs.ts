@@ -254,7 +254,8 @@ export function createPanelTabs(options: PanelTabsOptions, onChange: () => void)
     const outcome = await host.execute(tool, args, actor)
     const { tabId, popup } = outcome.data ?? {}
     // A window that the step has opened comes to the front by itself.
-    if (!actor?.user && agentTurn && outcome.status === 'succeeded' && tool !== 'browser_close' && !popup) follow(tabId)
+    const isAgents = agentTurn && !actor?.user && !actor?.isReviewer
+    if (isAgents && outcome.status === 'succeeded' && tool !== 'browser_close' && !popup) follow(tabId)
     return outcome
   }
 

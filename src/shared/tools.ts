@@ -1,6 +1,12 @@
 /** Marks the calls of a reviewer, which reads what the agent has done. */
 export const REVIEWER_HEADER = 'x-wrenfield-reviewer'
 
+export interface Caller {
+  signal?: AbortSignal
+  /** A reviewer, and not the conversation's agent. */
+  isReviewer?: boolean
+}
+
 /** A tool that the app itself offers to agents over a local MCP server. */
 export interface ToolDefinition {
   name: string
@@ -8,7 +14,7 @@ export interface ToolDefinition {
   /** A JSON Schema. Agents get what `listedSchema` leaves of it. */
   inputSchema: object
   annotations?: { readOnlyHint?: boolean; destructiveHint?: boolean }
-  handler(values: Record<string, unknown>, context: { signal: AbortSignal }): Promise<ToolResult>
+  handler(values: Record<string, unknown>, context: Caller & { signal: AbortSignal }): Promise<ToolResult>
 }
 
 export interface ToolResult {

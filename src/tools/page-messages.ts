@@ -42,9 +42,10 @@ export const TAKE_MESSAGES = `(() => {
     for (const text of before.difference(shown)) if (counted.has(withoutCount(text))) passed.delete(text)
     for (const text of shown) if (!told.has(text)) passed.add(text)
   }
-  function take() {
+  function take(stay) {
     scan()
     const gone = [...passed].filter((text) => !shown.has(text))
+    if (stay) return gone
     passed.clear()
     told = shown
     parts = inFront
@@ -61,6 +62,9 @@ export const TAKE_MESSAGES = `(() => {
   else start()
   return take()
 })()`
+
+/** For a reviewer: the messages stay for the agent's next look. */
+export const READ_MESSAGES = 'globalThis.__wfMessages?.(true) ?? []'
 
 /** The end of a list of elements. The page may have returned anything. */
 export function messageNote(taken: unknown) {

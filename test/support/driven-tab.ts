@@ -56,9 +56,10 @@ async function openDrivenTab(
   onTestFinished(host.dispose)
   const tools = buildBrowserTools(host)
 
-  async function call(name: string, args: Record<string, unknown>) {
+  async function call(name: string, args: Record<string, unknown>, isReviewer = false) {
     const tool = tools.find((tool) => tool.name === name)!
-    const [first, second] = (await tool.handler(args, { signal: new AbortController().signal })).content
+    const { signal } = new AbortController()
+    const [first, second] = (await tool.handler(args, { signal, isReviewer })).content
     const outcome = JSON.parse(first?.type === 'text' ? first.text : '')
     if (outcome.status !== 'succeeded') throw Object.assign(new Error(), outcome)
     return { ...outcome.data, ...(second?.type === 'image' && PNG.sync.read(Buffer.from(second.data, 'base64'))) }
@@ -67,7 +68,8 @@ async function openDrivenTab(
   const { tabId } = await call('browser_open', { url: site, commandId: randomUUID() })
   const act = (args: ActArguments | { action: 'navigate'; url: string }) =>
     call('browser_act', { tabId, commandId: randomUUID(), ...args })
-  const snapshot = (scope?: SnapshotOptions) => call('browser_snapshot', { tabId, ...scope })
+  const snapshot = (scope?: SnapshotOptions, isReviewer?: boolean) =>
+    call('browser_snapshot', { tabId, ...scope }, isReviewer)
 
   /** Takes a snapshot and returns the ref of its first line with this name. */
   async function ref(name: string, role = '\\w+') {

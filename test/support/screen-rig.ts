@@ -28,9 +28,9 @@ export async function openScreenRig(wrenfieldOrigin: string) {
     getOtherShop: () => null,
     onGate: ({ name }) => gated.push(name),
   })
-  async function call(name: string, values = {}) {
+  async function call(name: string, values = {}, isReviewer = false) {
     const tool = screen.tools.find((candidate) => candidate.name === name)!
-    return textOf(await tool.handler(values, { signal: new AbortController().signal }))
+    return textOf(await tool.handler(values, { signal: new AbortController().signal, isReviewer }))
   }
   return {
     view,

@@ -1,5 +1,6 @@
 import type { BrowserOutcome, BrowserTabInfo } from '../../shared/browser.js'
 import { messageOf } from '../../shared/message-of.js'
+import type { Caller } from '../../shared/tools.js'
 import { browserError } from './browser-error.js'
 import { type CommandRun, createCommandQueue } from './command-queue.js'
 import { createLedger, EXECUTION_ENDED, failure, isToolCall, ok, sha256, type ToolCall } from './commands.js'
@@ -26,7 +27,7 @@ export interface BrowserHostOptions extends Partial<TabRegistryOptions> {
   createTab: TabRegistryOptions['createTab']
   searchOrigin?: string
   /** Called with the address of each page from which the caller gets words, before it gets them. */
-  onAgentPage?(url: string, args: object): void
+  onAgentPage?(url: string, caller: Caller): void
   /** Where code of the agent's call may run. Undefined: in every page. */
   codeRule?(args: object): CommandContext['mayRunCode']
   /** The limit of one command, its wait in the queue included. */
@@ -34,10 +35,9 @@ export interface BrowserHostOptions extends Partial<TabRegistryOptions> {
   maxAgentTabs?: number
 }
 
-export interface Actor {
+export interface Actor extends Caller {
   /** The call comes from the user: accepted outside a turn, and never recorded in the ledger. */
   user?: boolean
-  signal?: AbortSignal
   /** A navigation is over as soon as the new page is there, not when all of it has loaded. */
   untilShown?: boolean
   /** Called with the new tab of `browser_open`, before its page has arrived. */
@@ -151,16 +151,16 @@ export function createBrowserHost({
   /** The agent gets words of the page on which a command begins, and of the one on which it ends. */
   async function carryOutForAgent(command: QueuedCall, run: CommandRun, context: CommandContext, actor: Actor) {
     const { args } = command
-    if ('url' in args && args.url) onAgentPage(args.url, args)
-    const report = () => onAgentPage(run.tab?.driver?.info().url ?? '', args)
+    if ('url' in args && args.url) onAgentPage(args.url, actor)
+    const report = () => onAgentPage(run.tab?.driver?.info().url ?? '', actor)
     const tab = 'tabId' in args && getTab(args.tabId)
-    if (tab) onAgentPage(infoOf(tab).url, args)
+    if (tab) onAgentPage(infoOf(tab).url, actor)
     return carryOut(command, run, { ...context, mayRunCode: codeRule(args) }, actor).finally(report)
   }
 
-  async function carryOut({ tool, args }: QueuedCall, run: CommandRun, context: CommandContext, { onTab }: Actor) {
+  async function carryOut({ tool, args }: QueuedCall, run: CommandRun, context: CommandContext, actor: Actor) {
     context.check()
-    if (tool === 'browser_open') return open(args.url, run, context, onTab)
+    if (tool === 'browser_open') return open(args.url, run, context, actor.onTab)
     const tab = getTab(args.tabId)
     if (!tab) throw tabNotFound()
     run.tab = tab
@@ -178,7 +178,7 @@ export function createBrowserHost({
     const { driver } = tab
     if (!driver) throw tabNotFound()
     let data: object
-    if (tool === 'browser_snapshot') data = await driver.snapshot(context, args)
+    if (tool === 'browser_snapshot') data = await driver.snapshot({ ...context, isReviewer: actor.isReviewer }, args)
     else if (tool === 'browser_screenshot') data = await driver.screenshot(context)
     else if (args.action !== 'navigate') data = await driver.act(args, context)
     else {
@@ -215,7 +215,7 @@ export function createBrowserHost({
     if (disposed || !(passive || active)) return failure('execution_canceled', EXECUTION_ENDED, 'canceled')
     if (call.tool === 'browser_tabs') {
       const tabs = list()
-      if (!actor.user) for (const { url } of tabs) onAgentPage(url, call.args)
+      if (!actor.user) for (const { url } of tabs) onAgentPage(url, actor)
       return ok({ tabs })
     }
 

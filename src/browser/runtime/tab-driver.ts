@@ -1,9 +1,10 @@
 /** One tab as the command host and the panel use it. `driver/create-browser-driver.ts` implements it. */
 import type { BrowserTabInfo } from '../../shared/browser.js'
+import type { Caller } from '../../shared/tools.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 
 /** Passed to every driver call of one command. */
-export interface CommandContext {
+export interface CommandContext extends Caller {
   signal: AbortSignal
   /** The command is the user's, not the agent's. */
   user: boolean

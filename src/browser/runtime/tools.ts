@@ -1,5 +1,5 @@
 import type { BrowserOutcome } from '../../shared/browser.js'
-import type { ToolDefinition, ToolResult } from '../../shared/tools.js'
+import type { Caller, ToolDefinition, ToolResult } from '../../shared/tools.js'
 import { imageResult, textResult } from '../../tools/server/tool-results.js'
 import { failure } from './commands.js'
 import { contract } from './contract.js'
@@ -27,14 +27,14 @@ export function buildBrowserTools(
   host: Pick<BrowserHost, 'execute'>,
   { repl }: { repl?: Pick<BrowserRepl, 'run'> } = {},
 ): ToolDefinition[] {
-  function run(tool: string, args: unknown, signal: AbortSignal) {
-    if (tool !== 'browser_run') return host.execute(tool, args, { signal })
-    return repl?.run(args, { signal }) ?? failure('repl_unavailable', '지속 실행 워커가 연결되지 않았어요.')
+  function run(tool: string, args: unknown, caller: Caller) {
+    if (tool !== 'browser_run') return host.execute(tool, args, caller)
+    return repl?.run(args, caller) ?? failure('repl_unavailable', '지속 실행 워커가 연결되지 않았어요.')
   }
   return contract.tools.map((tool) => ({
     ...tool,
-    async handler(args, { signal }) {
-      const outcome = await run(tool.name, args, signal)
+    async handler(args, caller) {
+      const outcome = await run(tool.name, args, caller)
       return withStatus(resultOf(tool.name, outcome), outcome.status)
     },
   }))

@@ -9,9 +9,9 @@ import { figmaFileKeyOf, figmaViewTarget } from '../../sessions/figma-mcp.js'
 import { PRODUCT_TAB } from '../../shared/browser.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import { refuse } from '../../shared/result.js'
+import type { Caller } from '../../shared/tools.js'
 import type { ShellWebContents } from '../../shell/shell.js'
 import { watchPerson } from '../../tools/person-use.js'
-import type { Caller } from '../../tools/server/mcp-server.js'
 import { REFUSED } from '../outside/outside-reading.js'
 import { runStep } from '../run-step.js'
 import type { Services } from '../services.js'
@@ -62,12 +62,9 @@ export function addBrowser(
 
   /** Calls with code for a stranger's page. That page may move itself to the shop's, or hold one. */
   const strangersCode = new WeakSet<object>()
-  /** What a reviewer reads doesn't reach the conversation's agent. */
-  const reviewersCalls = new WeakSet<object>()
 
   /** Asks the user before the agent runs a script or sends a file, once the conversation has read a stranger's page. */
-  async function refusal(tool: string, args: Record<string, unknown>, { signal, isReviewer }: Caller) {
-    if (isReviewer) reviewersCalls.add(args)
+  async function refusal(tool: string, args: Record<string, unknown>, { signal }: Caller) {
     const page = panel.host.list().find(({ tabId }) => tabId === args.tabId)?.url ?? ''
     const isUpload = tool === 'browser_act' && args.action === 'upload'
     // With the user's login it could do all that the shop's own page does. A stranger's page runs its own anyway.
@@ -93,7 +90,7 @@ export function addBrowser(
     initialScope: services.uiState.browserScope(),
     hostOptions: {
       searchOrigin: config.searchOrigin,
-      onAgentPage: (url, args) => reviewersCalls.has(args) || outside.notePage(url),
+      onAgentPage: (url, { isReviewer }) => isReviewer || outside.notePage(url),
       codeRule: (args) =>
         strangersCode.has(args) ? (url) => !(outside.isAsking() && outside.isOwnPage(url)) : undefined,
     },

@@ -81,8 +81,8 @@ export const buildViewTools = (actions: Pick<ScreenActions, 'snapshot' | 'highli
       '사용자가 보고 있는 렌필드 화면의 요소 목록을 ref와 함께 돌려줍니다. 화면을 읽거나 움직이기 전에 먼저 부르세요. ref는 이 스냅샷에서만 유효하고, 동작 뒤에는 새 스냅샷이 함께 돌아옵니다. …로 끝나는 값은 그 칸을 누르면 전부 나옵니다. 끝에 이 화면이 불러온 API 목차가 붙습니다.',
     readOnly: true,
     properties: { max_items: schemaOf('integer', '최대 항목 수. 기본 300') },
-    run: async ({ max_items }) =>
-      textResult(`${NOT_INSTRUCTION}\n${await actions.snapshot(bounded(max_items, 300, 20, 2000))}`),
+    run: async ({ max_items }, _signal, isReviewer) =>
+      textResult(`${NOT_INSTRUCTION}\n${await actions.snapshot(bounded(max_items, 300, 20, 2000), isReviewer)}`),
   }),
   defineTool({
     name: 'screen_highlight',

@@ -7,7 +7,7 @@ import type { ShellWebContents } from '../../shell/shell.js'
 import { compactAxTree, inTreeOrder, isStill, roleOf, type SeenElements } from '../ax-tree.js'
 import { capturePage, fitToWidth } from '../capture.js'
 import { IDLE_SCRIPT, STILL_LOADING } from '../next-task.js'
-import { messageNote, TAKE_MESSAGES } from '../page-messages.js'
+import { messageNote, READ_MESSAGES, TAKE_MESSAGES } from '../page-messages.js'
 import { IS_OTHER, NOTE_ROWS } from '../rows.js'
 import { HAS_UNDRAWN_ROWS } from '../undrawn-rows.js'
 import type { ScreenCapture } from './screen-capture.js'
@@ -55,7 +55,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     return { url: view.getURL(), documentId: root.backendNodeId }
   }
 
-  async function snapshot(maxItems = 300, isLoading = false) {
+  async function snapshot(maxItems = 300, isLoading = false, isReviewer = false) {
     await page.ensureDomains()
     const documentNumber = page.documentNumber()
     const binding = await currentBinding()
@@ -63,7 +63,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     const [{ nodes }, hasUndrawnRows, messages] = await Promise.all([
       page.send('Accessibility.getFullAXTree'),
       page.evaluate<boolean>(HAS_UNDRAWN_ROWS),
-      page.evaluate(TAKE_MESSAGES),
+      page.evaluate(isReviewer ? READ_MESSAGES : TAKE_MESSAGES),
     ])
     for (const node of nodes) if (node.role) node.role.value = roleOf(node)
     // Another document uses the same node ids.
@@ -84,8 +84,8 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     return (await capture.settle(limits)).settled
   }
 
-  const settledSnapshot = async (maxItems?: number, limits?: { idleMs: number; timeoutMs: number }) =>
-    snapshot(maxItems, !(await settle(limits)))
+  const settledSnapshot = async (maxItems?: number, isReviewer?: boolean, limits?: Parameters<typeof settle>[0]) =>
+    snapshot(maxItems, !(await settle(limits)), isReviewer)
 
   /** Runs a step on the element of a reference. An outdated one, or one whose element was removed, fails as stale. */
   async function withRef<Outcome>(ref: string, step: (target: ScreenTarget) => Promise<Outcome>) {
@@ -116,7 +116,7 @@ export function createScreenView({ view, page, capture, getScreenPath, workspace
     /** The result of an action: a snapshot of the page once its requests have ended. */
     async settleAndSnapshot() {
       // Retried once: the action may have replaced the document during the first attempt.
-      const read = () => settledSnapshot(undefined, { idleMs: 500, timeoutMs: 8000 })
+      const read = () => settledSnapshot(undefined, false, { idleMs: 500, timeoutMs: 8000 })
       return read().catch(read)
     },
 

@@ -6,7 +6,7 @@ export interface ToolOptions extends Pick<ToolDefinition, 'name' | 'description'
   readOnly?: boolean
   properties?: Record<string, object>
   required?: string[]
-  run(values: Record<string, unknown>, signal: AbortSignal): Promise<string | ToolResult>
+  run(values: Record<string, unknown>, signal: AbortSignal, isReviewer?: boolean): Promise<string | ToolResult>
 }
 
 export const objectSchema = (properties: object, required?: string[]) => ({
@@ -27,9 +27,9 @@ export const defineTool = ({
   ...tool,
   inputSchema: objectSchema(properties, required),
   annotations: { readOnlyHint: readOnly },
-  async handler(values, { signal }) {
+  async handler(values, { signal, isReviewer }) {
     try {
-      const result = await run(values, signal)
+      const result = await run(values, signal, isReviewer)
       return typeof result === 'string' ? textResult(result) : result
     } catch (error) {
       if (error instanceof McpInputError) throw error

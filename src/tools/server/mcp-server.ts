@@ -8,7 +8,7 @@ import { listedSchema } from '../../shared/listed-schema.js'
 import { messageOf } from '../../shared/message-of.js'
 import { fieldsOf } from '../../shared/read-value.js'
 import type { McpServerEntry } from '../../shared/sessions.js'
-import { REVIEWER_HEADER, type ToolDefinition, type ToolResult } from '../../shared/tools.js'
+import { type Caller, REVIEWER_HEADER, type ToolDefinition, type ToolResult } from '../../shared/tools.js'
 import type { Shell } from '../../shell/shell.js'
 import { createToolQueue, SUPERSEDED } from './tool-queue.js'
 import { failResult, McpInputError } from './tool-results.js'
@@ -22,12 +22,6 @@ const MAX_SEEN_METHODS = 200
 /** In Base64. Each later request carries the picture again, and some services take no more than 6 MB. */
 const HEAVY_PICTURE = 400_000
 const UNAUTHORIZED = { error: 'invalid_token', error_description: '화면 MCP 비밀이 필요해요.' }
-
-export interface Caller {
-  signal?: AbortSignal
-  /** A reviewer, and not the conversation's agent. */
-  isReviewer?: boolean
-}
 
 export interface McpServerOptions {
   tools: ToolDefinition[]
@@ -88,12 +82,11 @@ export function createScreenMcpServer({
     const tool = tools.find((candidate) => candidate.name === call.name)
     if (!tool) throw new McpInputError(`알 수 없는 도구예요: ${call.name}`)
     const values = fieldsOf(call.arguments)
-    const { signal } = caller
-    if (!refusal) return queue.call(tool, values, signal)
+    if (!refusal) return queue.call(tool, values, caller)
     const arrivedWith = secret
     const reason = await refusal(tool.name, values, caller)
     if (reason !== null) return failResult(reason)
-    return secret === arrivedWith ? queue.call(tool, values, signal) : failResult(SUPERSEDED)
+    return secret === arrivedWith ? queue.call(tool, values, caller) : failResult(SUPERSEDED)
   }
 
   async function lighten(block: ToolResult['content'][number]) {

@@ -1,6 +1,6 @@
 import { appendFile } from 'node:fs/promises'
 import { messageOf } from '../../shared/message-of.js'
-import type { ToolDefinition, ToolResult } from '../../shared/tools.js'
+import type { Caller, ToolDefinition, ToolResult } from '../../shared/tools.js'
 import { ABORTED, failResult, resultBytes } from './tool-results.js'
 
 export const SUPERSEDED = '이전 실행의 대기 도구는 실행하지 않아요.'
@@ -32,14 +32,14 @@ export function createToolQueue(timeoutMs: number, logFile: string | null) {
    * The caller receives a result within the limit. The queue continues only once the handler has settled, or after
    * twice the limit: the next tool must not act on the same page while a stalled one still does.
    */
-  function runWithTimeout(tool: ToolDefinition, values: Record<string, unknown>, request?: AbortSignal) {
+  function runWithTimeout(tool: ToolDefinition, values: Record<string, unknown>, caller: Caller) {
     const controller = new AbortController()
     const abort = () => controller.abort()
     running.add(controller)
-    request?.addEventListener('abort', abort)
+    caller.signal?.addEventListener('abort', abort)
 
     const outcome = Promise.resolve().then(() =>
-      controller.signal.aborted ? failResult(ABORTED) : tool.handler(values, { signal: controller.signal }),
+      controller.signal.aborted ? failResult(ABORTED) : tool.handler(values, { ...caller, signal: controller.signal }),
     )
     const timers: NodeJS.Timeout[] = []
     const after = (ms: number) => new Promise((resolve) => timers.push(setTimeout(resolve, ms).unref()))
@@ -51,18 +51,18 @@ export function createToolQueue(timeoutMs: number, logFile: string | null) {
     const drained = Promise.race([outcome.catch(() => {}), after(2 * timeoutMs)]).then(() => {
       timers.forEach(clearTimeout)
       running.delete(controller)
-      request?.removeEventListener('abort', abort)
+      caller.signal?.removeEventListener('abort', abort)
     })
     return { answer: Promise.race([timedOut, outcome]), drained }
   }
 
   return {
-    async call(tool: ToolDefinition, values: Record<string, unknown>, request?: AbortSignal): Promise<ToolResult> {
+    async call(tool: ToolDefinition, values: Record<string, unknown>, caller: Caller): Promise<ToolResult> {
       const arrivedIn = generation
       let startedAt = 0
       const started = tail.then(() => {
         startedAt = Date.now()
-        if (arrivedIn === generation && !request?.aborted) return runWithTimeout(tool, values, request)
+        if (arrivedIn === generation && !caller.signal?.aborted) return runWithTimeout(tool, values, caller)
         return { answer: failResult(SUPERSEDED), drained: undefined }
       })
       tail = started.then(({ drained }) => drained)

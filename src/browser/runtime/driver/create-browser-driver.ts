@@ -1,6 +1,6 @@
 import { STILL_LOADING } from '../../../tools/next-task.js'
 import { leaveField } from '../../../tools/page-input.js'
-import { messageNote, TAKE_MESSAGES } from '../../../tools/page-messages.js'
+import { messageNote, READ_MESSAGES, TAKE_MESSAGES } from '../../../tools/page-messages.js'
 import type { CommandContext, CreateBrowserDriver } from '../tab-driver.js'
 import { act, crossesDocuments } from './act.js'
 import { createPageCommand, type PageCommand } from './command.js'
@@ -58,10 +58,10 @@ export const createBrowserDriver: CreateBrowserDriver = (
           return look()
         })
         hasActed = false
-        const messages = await command.readAll<unknown[]>(TAKE_MESSAGES)
+        const messages = await command.readAll<unknown[]>(context.isReviewer ? READ_MESSAGES : TAKE_MESSAGES)
         const text = snapshot.text + messageNote(messages.flat()) + (isLoading ? STILL_LOADING : '')
         // The server may take its time with a download: the next look at the page reports it.
-        return { ...snapshot, text: text + (page.isCutShort() ? CUT_SHORT : ''), ...page.takeStarted() }
+        return { ...snapshot, text: text + (page.isCutShort() ? CUT_SHORT : ''), ...page.takeStarted(context) }
       }),
     async act(args, context) {
       const wasFilling = isFilling

@@ -3,6 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import { allowDownloads } from '../../../base/guard-downloads.js'
+import type { Caller } from '../../../shared/tools.js'
 import type { ShellEvent, ShellWebContents } from '../../../shell/shell.js'
 import type { TypedPage } from '../../../tools/page-input.js'
 import { TAKE_MESSAGES } from '../../../tools/page-messages.js'
@@ -241,10 +242,10 @@ export function createPageSession(
       return { url: webContents.getURL(), title: webContents.getTitle(), ...(dialog && { dialog }) }
     },
 
-    /** What the page has started, or refused, since `resetStarted`. Each is reported once. */
-    takeStarted() {
+    /** What the page has started, or refused, since `resetStarted`. Each is reported once to the agent. */
+    takeStarted({ isReviewer }: Caller = {}) {
       const taken = started
-      started = {}
+      if (!isReviewer) started = {}
       return taken
     },
     resetStarted() {
