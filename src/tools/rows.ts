@@ -29,8 +29,8 @@ function createRows() {
   /** By control, and by kind where there is only one, which the page may replace. */
   const entries = new Map<Element | string, Entry>()
   const read = new Map<Element, Texts>()
-  /** What stood in the fields that the agent has filled in since its last look. */
-  const replaced = new Set<string>()
+  /** The fields that the agent has filled in since its last look, with what stood there. */
+  const filled = new Map<Control, string>()
   /** The kinds of control that were refused since the last look, and before it. */
   let refused = new Set<string>()
   let refusedBefore = refused
@@ -61,8 +61,9 @@ function createRows() {
       if (value || alt) texts.set(value || alt, 0.5)
     const walker = document.createTreeWalker(row, NodeFilter.SHOW_TEXT)
     while (texts.size < 1_000 && walker.nextNode()) {
-      const { data, parentElement } = walker.currentNode as Text
-      const text = data.trim()
+      const { data, parentElement, nextSibling } = walker.currentNode as Text
+      // Some frameworks part a number from its unit.
+      const text = (data + ((/\d$/.test(data) && nextSibling?.nodeValue?.[0]) || '')).trim()
       if (!text || parentElement.closest('option, script, style')) continue
       const words = text.replace(COUNTS, '').trim()
       if (words !== text) texts.set(text, 0.25)
@@ -82,27 +83,41 @@ function createRows() {
   function compare(control: Control) {
     const entry = entries.get(control) ?? entries.get(kindOf(control))
     if (!entry) return {}
+    const { texts, owners } = entry
     const row = entry.row.contains(control) ? entry.row : partOf(control)
     const now = textsOf(row)
-    const gone = weigh(entry.texts, (text) => !now.has(text) && !replaced.has(text))
-    const leftOf = ({ texts }: Entry, there = now) => weigh(texts, (text) => there.has(text))
-    const left = leftOf(entry)
-    const ownersOf = (text: string) => entry.owners.get(text)?.slice(0, 5) ?? []
+    const replaced = [...filled.values()]
+    const gone = weigh(texts, (text) => !now.has(text) && !replaced.includes(text))
+    if (!gone) return {}
+    const come = new Map([...now].filter(([text]) => !texts.has(text)))
+    /** A number that goes on in another row, as "3번" in a queue, may stay while the next entry takes the place. */
+    const isPlace = (text: string) =>
+      /\d/.test(text) && [-1, 1].some((by) => owners.has(text.replace(/\d+/, (digits) => `${Number(digits) + by}`)))
+    const leftOf = (other: Entry, there = now) => weigh(other.texts, (text) => there.has(text) && !isPlace(text))
+    if (owners.size === 0) {
+      // A text that has only gone, as with a closed menu, or that repeats a field, is no sign of another entry.
+      const filledIn = [...filled.keys()].map(({ value }) => value)
+      const added = weigh(come, (text) => !filledIn.includes(text))
+      const changed = Math.min(gone, added)
+      // Outside of parts, the text beside a button is often its state.
+      return { hasChanged: row.matches(PARTS) ? changed >= 2 || (changed >= 1 && leftOf(entry) <= gone) : changed > 2 }
+    }
+    const ownersOf = (text: string) => owners.get(text)?.slice(0, 5) ?? []
     // A new order may have all else in common with the one that was seen, such as its state.
-    const own = [...entry.texts.keys()].filter((text) => ownersOf(text).length === 1 && !replaced.has(text))
-    const isKnown = own.length > 0 ? own.some((text) => now.has(text)) : left > 0
-    if (!gone || (gone < 1 && isKnown)) return {}
+    const own = [...texts.keys()].filter((text) => ownersOf(text).length === 1 && !replaced.includes(text))
+    const kept = (own[0] ? own : [...texts.keys()]).filter((text) => now.has(text))
+    const isSure = !kept.every(isPlace)
+    if (gone < 1 && isSure) return {}
+    const left = leftOf(entry)
     const isAt = (place: Element, text: string) => place.isConnected && textsOf(place).has(text)
+    const isRival = (other: Entry, text: string) =>
+      (isSure ? leftOf(other) > left : leftOf(other) >= left) && !isAt(other.row, text)
     const moved = own.filter((text) => !now.has(text) && isAt(row.parentElement, text))
-    const standsIn = (other: Element) => leftOf(entry, textsOf(other)) > left
-    const isRival = (other: Entry, text: string) => leftOf(other) > left && !isAt(other.row, text)
     const isOther =
-      [...now.keys()].some((text) => ownersOf(text).some((one) => isRival(entries.get(one.control), text))) ||
-      (moved.length > 0 && [...row.parentElement.children].some(standsIn))
-    const hasMoved = moved.some((text) => !isKnown || entry.texts.get(text) >= 1)
-    // Outside of lists and parts, the text beside a button is often its state.
-    const isSame = entry.owners.size > 0 ? isKnown : !row.matches(PARTS) || (gone < 2 && left > gone)
-    return { isOther, hasChanged: hasMoved || gone > 2 || (gone >= 1 && !isSame) }
+      [...come.keys()].some((text) => ownersOf(text).some((one) => isRival(entries.get(one.control), text))) ||
+      (moved.length > 0 && [...row.parentElement.children].some((one) => leftOf(entry, textsOf(one)) > left))
+    const hasMoved = moved.some((text) => !isSure || texts.get(text) >= 1)
+    return { isOther, hasChanged: hasMoved || gone > 2 || (gone >= 1 && !kept[0]) }
   }
 
   return {
@@ -112,7 +127,7 @@ function createRows() {
       const { isOther, hasChanged } = compare(control)
       const kind = kindOf(control)
       if (isOther || (hasChanged && !isPressed && !refusedBefore.has(kind))) return Boolean(refused.add(kind))
-      if (control.matches(':read-write')) replaced.add(control.value)
+      if (control.matches(':read-write')) filled.set(control, filled.get(control) ?? control.value)
       // By its own press, the page may go on to the next entry.
       else if (isPressed) refusedBefore.clear()
       return false
@@ -120,11 +135,12 @@ function createRows() {
     /** Returns the controls that belong to another entry than at the last look. */
     note() {
       read.clear()
-      const controls = [...document.querySelectorAll<Control>(CONTROLS)]
+      // The same list may stand once more in a hidden tab.
+      const controls = [...document.querySelectorAll<Control>(CONTROLS)].filter((one) => one.checkVisibility())
       const others = controls.filter((control) => Object.values(compare(control)).includes(true))
       refusedBefore = refused
       refused = new Set()
-      replaced.clear()
+      filled.clear()
       entries.clear()
       for (const [kind, group] of Map.groupBy(controls, kindOf)) {
         if (!group[1]) {
