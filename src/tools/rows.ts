@@ -96,7 +96,7 @@ function createRows() {
     const leftOf = (other: Entry, there = now) => weigh(other.texts, (text) => there.has(text) && !isPlace(text))
     if (owners.size === 0) {
       // A text that has only gone, as with a closed menu, or that repeats a field, is no sign of another entry.
-      const filledIn = [...filled.keys()].map(({ value }) => value)
+      const filledIn = [...filled.keys()].flatMap(({ value }) => [value, value?.replace(COUNTS, '').trim()])
       const added = weigh(come, (text) => !filledIn.includes(text))
       const changed = Math.min(gone, added)
       // Outside of parts, the text beside a button is often its state.
