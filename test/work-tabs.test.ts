@@ -200,7 +200,7 @@ test('a message in a window that is out of sight reaches the agent, or the user 
   expect(shown).toHaveLength(1)
 
   await save('발송 처리', true)
-  await press('Tab')
+  await press('Enter')
   void act('reload')
   await expect.poll(() => shown).toHaveLength(2)
 })

@@ -64,7 +64,7 @@ export const TAKE_MESSAGES = `(() => {
 })()`
 
 /** For a reviewer: the messages stay for the agent's next look. */
-export const READ_MESSAGES = 'globalThis.__wfMessages?.(true) ?? []'
+export const READ_MESSAGES = `globalThis.__wfMessages?.(true) ?? ${TAKE_MESSAGES}`
 
 /** The end of a list of elements. The page may have returned anything. */
 export function messageNote(taken: unknown) {

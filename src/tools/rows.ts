@@ -35,11 +35,12 @@ function createRows() {
   let refused = new Set<string>()
   let refusedBefore = refused
 
-  /** The same in all rows. Icons without a name are told apart by their place. */
+  /** The same in all rows that are shown, or all that are hidden. Icons without a name are told apart by their place. */
   const kindOf = (control: Control) =>
     [
       control.localName,
       control.type,
+      control.checkVisibility(),
       control.closest('td')?.cellIndex,
       control.ariaLabel ||
         control.placeholder ||
@@ -63,7 +64,7 @@ function createRows() {
     while (texts.size < 1_000 && walker.nextNode()) {
       const { data, parentElement, nextSibling } = walker.currentNode as Text
       // Some frameworks part a number from its unit.
-      const text = (data + ((/\d$/.test(data) && nextSibling?.nodeValue?.[0]) || '')).trim()
+      const text = data.trim() + ((/\d$/.test(data) && /^[%개건명원]/.exec(nextSibling?.nodeValue)) || '')
       if (!text || parentElement.closest('option, script, style')) continue
       const words = text.replace(COUNTS, '').trim()
       if (words !== text) texts.set(text, 0.25)
@@ -80,7 +81,7 @@ function createRows() {
   }
 
   /** Compares the entry that was seen with what stands in its row now. */
-  function compare(control: Control) {
+  function compare(control: Control, isLook = false) {
     const entry = entries.get(control) ?? entries.get(kindOf(control))
     if (!entry) return {}
     const { texts, owners } = entry
@@ -89,18 +90,17 @@ function createRows() {
     const replaced = [...filled.values()]
     const gone = weigh(texts, (text) => !now.has(text) && !replaced.includes(text))
     if (!gone) return {}
-    const come = new Map([...now].filter(([text]) => !texts.has(text)))
-    /** A number that goes on in another row, as "3번" in a queue, may stay while the next entry takes the place. */
+    /** A small number that goes on in another row, as "3번" in a queue, may stay while the next entry takes the place. */
     const isPlace = (text: string) =>
-      /\d/.test(text) && [-1, 1].some((by) => owners.has(text.replace(/\d+/, (digits) => `${Number(digits) + by}`)))
+      /^\D*\d{1,3}\D*$/.test(text) &&
+      [-1, 1].some((by) => owners.has(text.replace(/\d+/, (it) => `${Number(it) + by}`.padStart(it.length, '0'))))
     const leftOf = (other: Entry, there = now) => weigh(other.texts, (text) => there.has(text) && !isPlace(text))
     if (owners.size === 0) {
-      // A text that has only gone, as with a closed menu, or that repeats a field, is no sign of another entry.
+      // After the look, texts that only go, as with a closed menu, or that repeat a field are no sign of another entry.
       const filledIn = [...filled.keys()].flatMap(({ value }) => [value, value?.replace(COUNTS, '').trim()])
-      const added = weigh(come, (text) => !filledIn.includes(text))
-      const changed = Math.min(gone, added)
-      // Outside of parts, the text beside a button is often its state.
-      return { hasChanged: row.matches(PARTS) ? changed >= 2 || (changed >= 1 && leftOf(entry) <= gone) : changed > 2 }
+      const isNew = isLook || weigh(now, (text) => !texts.has(text) && !filledIn.includes(text)) >= 1
+      // Outside of parts, the text beside a button is often its state. In them, the more has gone, the more must be left.
+      return { hasChanged: isNew && (gone > 2 || (gone >= 1 && row.matches(PARTS) && leftOf(entry) <= gone ** 3)) }
     }
     const ownersOf = (text: string) => owners.get(text)?.slice(0, 5) ?? []
     // A new order may have all else in common with the one that was seen, such as its state.
@@ -111,10 +111,10 @@ function createRows() {
     const left = leftOf(entry)
     const isAt = (place: Element, text: string) => place.isConnected && textsOf(place).has(text)
     const isRival = (other: Entry, text: string) =>
-      (isSure ? leftOf(other) > left : leftOf(other) >= left) && !isAt(other.row, text)
+      !texts.has(text) && (isSure ? leftOf(other) > left : leftOf(other) >= left) && !isAt(other.row, text)
     const moved = own.filter((text) => !now.has(text) && isAt(row.parentElement, text))
     const isOther =
-      [...come.keys()].some((text) => ownersOf(text).some((one) => isRival(entries.get(one.control), text))) ||
+      [...now.keys()].some((text) => ownersOf(text).some((one) => isRival(entries.get(one.control), text))) ||
       (moved.length > 0 && [...row.parentElement.children].some((one) => leftOf(entry, textsOf(one)) > left))
     const hasMoved = moved.some((text) => !isSure || texts.get(text) >= 1)
     return { isOther, hasChanged: hasMoved || gone > 2 || (gone >= 1 && !kept[0]) }
@@ -135,9 +135,8 @@ function createRows() {
     /** Returns the controls that belong to another entry than at the last look. */
     note() {
       read.clear()
-      // The same list may stand once more in a hidden tab.
-      const controls = [...document.querySelectorAll<Control>(CONTROLS)].filter((one) => one.checkVisibility())
-      const others = controls.filter((control) => Object.values(compare(control)).includes(true))
+      const controls = [...document.querySelectorAll<Control>(CONTROLS)]
+      const others = controls.filter((control) => Object.values(compare(control, true)).includes(true))
       refusedBefore = refused
       refused = new Set()
       filled.clear()

@@ -138,7 +138,8 @@ test('Enter says yes only to what the page asks that the user works in, or a win
   const [other, page] = [await open(), await open()]
   const click = () => clickAt(9, 9)
   const write = () => typeText('2')
-  const enter = () => input({ method: 'Input.dispatchKeyEvent', type: 'keyDown', key: 'Enter' })
+  const press = (key: string) => input({ method: 'Input.dispatchKeyEvent', type: 'keyDown', key })
+  const enter = () => press('Enter')
   const drop = () =>
     input({
       method: 'Input.dispatchDragEvent',
@@ -151,6 +152,7 @@ test('Enter says yes only to what the page asks that the user works in, or a win
     [true, click, () => person.focus(null), ask],
     [true, write, drop, ask],
     [true, click, print],
+    [true, write, () => press('Delete'), ask],
     [false, click, write, ask],
     [false, click, write, print],
     [false, click, () => other.focus(), ask],

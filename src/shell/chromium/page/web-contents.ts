@@ -59,6 +59,8 @@ let lastId = 0
 let lastScript = 0
 /** The page in which the user has last clicked or pressed a key, unless she writes. */
 let lastUsed = 0
+/** The page in which she writes. */
+let writesIn = 0
 /** The page that has the keyboard, or gets it back when she returns from another program. */
 let lastFocused = 0
 let lastUseAt = 0
@@ -132,14 +134,16 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   })
   const health = createPageHealth(events, dialogs)
   events.on('focus', () => (lastFocused = id))
-  // While she writes, a load is not her doing.
-  const noteLoad = () => visibility.untilShown().then(() => lastUsed && related.emit('use'))
+  // While she writes elsewhere, a load is not her doing.
+  const noteLoad = () => visibility.untilShown().then(() => [0, id].includes(writesIn) && related.emit('use'))
   events.on('did-start-navigation', (to) => to.isMainFrame && noteLoad())
   events.on('before-input-event', (_event, { key, control, meta }) => {
     lastUseAt = performance.now()
-    // She may go on writing after these. A space may also press a button.
-    if (/^( |Shift|HangulMode|Backspace|Delete|Arrow.+)$/.test(key)) return
-    lastUsed = /^(.|Process)$/u.test(key) && !control && !meta ? 0 : id
+    const isLetter = /^(.|Process)$/u.test(key) && !control && !meta
+    // A space may also press a button.
+    if (key !== ' ') lastUsed = isLetter ? 0 : id
+    // Other keys, such as Shift and Backspace, belong to the sentence.
+    if (isLetter || key === 'Enter') writesIn = isLetter ? id : 0
   })
 
   page.on<{ type: string; args: { value?: unknown; description?: string }[] }>(
@@ -241,7 +245,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   ) {
     // By then, most pages have answered a click with their dialog, and a double click has ended.
     if (type === 'mousePressed' || type === 'mouseWheel') setTimeout(() => related.emit('use'), 300)
-    if (type === 'mousePressed' || type === 'drop') lastUsed = id
+    if (type === 'mousePressed' || type === 'drop') [lastUsed, writesIn] = [id, 0]
     if (type === 'mousePressed') lastUseAt = performance.now()
     if (type === 'mousePressed') events.emit('before-mouse-event', shellEvent(), { type: 'mouseDown' })
     else if (method === 'Input.dispatchKeyEvent' && type !== 'keyUp') {
