@@ -166,7 +166,7 @@ test('the first look at a pop-up waits for its page, and one too many is reporte
 })
 
 test('a message in a window that is out of sight reaches the agent, or the user once she uses the page it stops', async () => {
-  const { panel, open, onTab, act, input, clickAt, path, shown } = await start()
+  const { panel, open, onTab, input, clickAt, path, shown } = await start()
   const popup = () => panel.host.getTab(String(panel.state().tabs.at(-1)?.tabId))?.driver
   const press = (key: string) => input({ method: 'Input.dispatchKeyEvent', type: 'keyDown', key })
   async function save(text: string, isWriting: boolean) {
@@ -200,9 +200,9 @@ test('a message in a window that is out of sight reaches the agent, or the user 
   expect(shown).toHaveLength(1)
 
   await save('발송 처리', true)
+  expect(shown).toHaveLength(1)
   await press('Enter')
-  void act('reload')
-  await expect.poll(() => shown).toHaveLength(2)
+  await expect.poll(() => shown, { timeout: 5_000 }).toHaveLength(2)
 })
 
 test("another tab's message neither stops a page that works on, nor mixes with its question, nor interrupts the user", async () => {

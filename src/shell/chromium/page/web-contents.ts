@@ -134,8 +134,12 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   })
   const health = createPageHealth(events, dialogs)
   events.on('focus', () => (lastFocused = id))
-  // While she writes elsewhere, a load is not her doing.
-  const noteLoad = () => visibility.untilShown().then(() => [0, id].includes(writesIn) && related.emit('use'))
+  /** While she writes elsewhere, a load is not her doing. Once she has finished, what it holds up must not seem dead. */
+  async function noteLoad() {
+    await visibility.untilShown()
+    if ([0, id].includes(writesIn)) related.emit('use')
+    else setTimeout(noteLoad, 1_000).unref()
+  }
   events.on('did-start-navigation', (to) => to.isMainFrame && noteLoad())
   events.on('before-input-event', (_event, { key, control, meta }) => {
     lastUseAt = performance.now()
@@ -276,11 +280,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
       return navigation.load(url.href)
     },
     closeDialogs: () => dialogs.closeBoxes(),
-    reload() {
-      // Nothing starts while another load is held up.
-      void noteLoad()
-      navigation.reload()
-    },
+    reload: navigation.reload,
     stop: () => page.send('Page.stopLoading'),
     isLoading: () => navigation.isLoading,
     isLoadingMainFrame: () => navigation.isLoadingMainFrame,
