@@ -35,12 +35,11 @@ function createRows() {
   let refused = new Set<string>()
   let refusedBefore = refused
 
-  /** The same in all rows that are shown, or all that are hidden. Icons without a name are told apart by their place. */
+  /** The same in all rows. Icons without a name are told apart by their place. */
   const kindOf = (control: Control) =>
     [
       control.localName,
       control.type,
-      control.checkVisibility(),
       control.closest('td')?.cellIndex,
       control.ariaLabel ||
         control.placeholder ||
@@ -64,7 +63,7 @@ function createRows() {
     while (texts.size < 1_000 && walker.nextNode()) {
       const { data, parentElement, nextSibling } = walker.currentNode as Text
       // Some frameworks part a number from its unit.
-      const text = data.trim() + ((/\d$/.test(data) && /^[%개건명원]/.exec(nextSibling?.nodeValue)) || '')
+      const text = data.trim() + ((/\d$/.test(data) && /^[%개건명원](?![가-힣])/.exec(nextSibling?.nodeValue)) || '')
       if (!text || parentElement.closest('option, script, style')) continue
       const words = text.replace(COUNTS, '').trim()
       if (words !== text) texts.set(text, 0.25)
@@ -97,7 +96,7 @@ function createRows() {
     const leftOf = (other: Entry, there = now) => weigh(other.texts, (text) => there.has(text) && !isPlace(text))
     if (owners.size === 0) {
       // After the look, texts that only go, as with a closed menu, or that repeat a field are no sign of another entry.
-      const filledIn = [...filled.keys()].flatMap(({ value }) => [value, value?.replace(COUNTS, '').trim()])
+      const filledIn = [...filled.keys()].flatMap(({ value }) => [value, `${value}`.replace(COUNTS, '').trim()])
       const isNew = isLook || weigh(now, (text) => !texts.has(text) && !filledIn.includes(text)) >= 1
       // Outside of parts, the text beside a button is often its state. In them, the more has gone, the more must be left.
       return { hasChanged: isNew && (gone > 2 || (gone >= 1 && row.matches(PARTS) && leftOf(entry) <= gone ** 3)) }
@@ -110,14 +109,15 @@ function createRows() {
     if (gone < 1 && isSure) return {}
     const left = leftOf(entry)
     const isAt = (place: Element, text: string) => place.isConnected && textsOf(place).has(text)
-    const isRival = (other: Entry, text: string) =>
-      !texts.has(text) && (isSure ? leftOf(other) > left : leftOf(other) >= left) && !isAt(other.row, text)
+    const isRival = (one: Entry, text: string) => leftOf(one) >= left + (isSure ? 0.25 : 0) && !isAt(one.row, text)
     const moved = own.filter((text) => !now.has(text) && isAt(row.parentElement, text))
     const isOther =
       [...now.keys()].some((text) => ownersOf(text).some((one) => isRival(entries.get(one.control), text))) ||
       (moved.length > 0 && [...row.parentElement.children].some((one) => leftOf(entry, textsOf(one)) > left))
     const hasMoved = moved.some((text) => !isSure || texts.get(text) >= 1)
-    return { isOther, hasChanged: hasMoved || gone > 2 || (gone >= 1 && !kept[0]) }
+    // Next to a number of its place, running times can look like another entry each second.
+    const mayPass = !isSure && kept[0] && refusedBefore.has(kindOf(control))
+    return { isOther: isOther && !mayPass, hasChanged: hasMoved || gone > 2 || (gone >= 1 && !kept[0]) }
   }
 
   return {
@@ -148,11 +148,15 @@ function createRows() {
           continue
         }
         const rows = group.map((control, at) => rowOf(control, [group[at - 1], group[at + 1]].filter(Boolean)))
-        const pairs = rows.flatMap((row, at) => [...textsOf(row).keys()].map((text) => ({ text, control: group[at] })))
+        // The same list may stand once more behind another tab.
+        const shown = group.filter((one) => one.checkVisibility())
+        const counted = new Set(shown[1] ? shown : group)
+        const textsAt = (at: number) => (counted.has(group[at]) ? [...textsOf(rows[at]).keys()] : [])
+        const pairs = group.flatMap((control, at) => textsAt(at).map((text) => ({ text, control })))
         const owners = Map.groupBy(pairs, ({ text }) => text)
         for (const [at, row] of rows.entries()) {
           // What all rows have tells none apart.
-          const texts = new Map([...textsOf(row)].filter(([text]) => owners.get(text).length < rows.length))
+          const texts = new Map([...textsOf(row)].filter(([text]) => owners.get(text)?.length !== counted.size))
           entries.set(group[at], { row, texts, owners })
         }
       }

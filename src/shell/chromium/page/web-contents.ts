@@ -59,7 +59,6 @@ let lastId = 0
 let lastScript = 0
 /** The page in which the user has last clicked or pressed a key, unless she writes. */
 let lastUsed = 0
-/** The page in which she writes. */
 let writesIn = 0
 /** The page that has the keyboard, or gets it back when she returns from another program. */
 let lastFocused = 0
@@ -135,11 +134,8 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   const health = createPageHealth(events, dialogs)
   events.on('focus', () => (lastFocused = id))
   /** While she writes elsewhere, a load is not her doing. Once she has finished, what it holds up must not seem dead. */
-  async function noteLoad() {
-    await visibility.untilShown()
-    if ([0, id].includes(writesIn)) related.emit('use')
-    else setTimeout(noteLoad, 1_000).unref()
-  }
+  const noteLoad = (): unknown =>
+    visibility.untilShown().then(() => ([0, id].includes(writesIn) ? related.emit('use') : setTimeout(noteLoad, 1_000)))
   events.on('did-start-navigation', (to) => to.isMainFrame && noteLoad())
   events.on('before-input-event', (_event, { key, control, meta }) => {
     lastUseAt = performance.now()
