@@ -116,7 +116,7 @@ function createRows() {
       (moved.length > 0 && [...row.parentElement.children].some((one) => leftOf(entry, textsOf(one)) > left))
     const hasMoved = moved.some((text) => !isSure || texts.get(text) >= 1)
     // Next to a number of its place, running times can look like another entry each second.
-    const mayPass = !isSure && kept[0] && refusedBefore.has(kindOf(control))
+    const mayPass = gone < 1 && kept[0] && refusedBefore.has(kindOf(control))
     return { isOther: isOther && !mayPass, hasChanged: hasMoved || gone > 2 || (gone >= 1 && !kept[0]) }
   }
 
