@@ -141,22 +141,21 @@ function createRows() {
       refused = new Set()
       filled.clear()
       entries.clear()
-      for (const [kind, group] of Map.groupBy(controls, kindOf)) {
+      // The same list may stand once more behind another tab.
+      const partsOf = (all: Control[]) => [...Map.groupBy(all, (one) => one.checkVisibility()).values()]
+      const groupsOf = (all: Control[]) => (partsOf(all).every((part) => part[1]) ? partsOf(all) : [all])
+      for (const group of [...Map.groupBy(controls, kindOf).values()].flatMap(groupsOf)) {
         if (!group[1]) {
-          const row = partOf(group[0])
-          entries.set(kind, { row, texts: textsOf(row), owners: new Map() }).set(group[0], entries.get(kind))
+          const entry = { row: partOf(group[0]), texts: textsOf(partOf(group[0])), owners: new Map() }
+          entries.set(kindOf(group[0]), entry).set(group[0], entry)
           continue
         }
         const rows = group.map((control, at) => rowOf(control, [group[at - 1], group[at + 1]].filter(Boolean)))
-        // The same list may stand once more behind another tab.
-        const shown = group.filter((one) => one.checkVisibility())
-        const counted = new Set(shown[1] ? shown : group)
-        const textsAt = (at: number) => (counted.has(group[at]) ? [...textsOf(rows[at]).keys()] : [])
-        const pairs = group.flatMap((control, at) => textsAt(at).map((text) => ({ text, control })))
+        const pairs = rows.flatMap((row, at) => [...textsOf(row).keys()].map((text) => ({ text, control: group[at] })))
         const owners = Map.groupBy(pairs, ({ text }) => text)
         for (const [at, row] of rows.entries()) {
           // What all rows have tells none apart.
-          const texts = new Map([...textsOf(row)].filter(([text]) => owners.get(text)?.length !== counted.size))
+          const texts = new Map([...textsOf(row)].filter(([text]) => owners.get(text).length < rows.length))
           entries.set(group[at], { row, texts, owners })
         }
       }
