@@ -192,7 +192,10 @@ test('a message in a window that is out of sight reaches the agent, or the user 
     await expect.poll(path).toBe('/next')
   }
 
+  // Once she has written a line, only a page that stands still brings a message to the front.
   await save('송장 저장', true)
+  await press('Enter')
+  await pause(1_500)
   await panel.cancel()
   expect([path(), shown]).toEqual(['/invoices', []])
   await clickAt(20, 20)

@@ -89,9 +89,11 @@ function createRows() {
     const replaced = [...filled.values()]
     const gone = weigh(texts, (text) => !now.has(text) && !replaced.includes(text))
     if (!gone) return {}
-    /** A small number that goes on in another row, as "3번" in a queue, may stay while the next entry takes the place. */
+    let isSure = true
+    /** A small number that goes on in another row, as "3번", may belong to the place, unless all has left with it. */
     const isPlace = (text: string) =>
       /^\D*\d{1,3}\D*$/.test(text) &&
+      (now.has(text) || isSure) &&
       [-1, 1].some((by) => owners.has(text.replace(/\d+/, (it) => `${Number(it) + by}`.padStart(it.length, '0'))))
     const leftOf = (other: Entry, there = now) => weigh(other.texts, (text) => there.has(text) && !isPlace(text))
     if (owners.size === 0) {
@@ -105,7 +107,7 @@ function createRows() {
     // A new order may have all else in common with the one that was seen, such as its state.
     const own = [...texts.keys()].filter((text) => ownersOf(text).length === 1 && !replaced.includes(text))
     const kept = (own[0] ? own : [...texts.keys()]).filter((text) => now.has(text))
-    const isSure = !kept.every(isPlace)
+    isSure = !kept.every(isPlace)
     if (gone < 1 && isSure) return {}
     const left = leftOf(entry)
     const isAt = (place: Element, text: string) => place.isConnected && textsOf(place).has(text)
@@ -141,22 +143,29 @@ function createRows() {
       refused = new Set()
       filled.clear()
       entries.clear()
-      // The same list may stand once more behind another tab.
-      const partsOf = (all: Control[]) => [...Map.groupBy(all, (one) => one.checkVisibility()).values()]
-      const groupsOf = (all: Control[]) => (partsOf(all).every((part) => part[1]) ? partsOf(all) : [all])
-      for (const group of [...Map.groupBy(controls, kindOf).values()].flatMap(groupsOf)) {
-        if (!group[1]) {
-          const entry = { row: partOf(group[0]), texts: textsOf(partOf(group[0])), owners: new Map() }
-          entries.set(kindOf(group[0]), entry).set(group[0], entry)
+      for (const alike of Map.groupBy(controls, kindOf).values()) {
+        if (!alike[1]) {
+          const entry = { row: partOf(alike[0]), texts: textsOf(partOf(alike[0])), owners: new Map() }
+          entries.set(kindOf(alike[0]), entry).set(alike[0], entry)
           continue
         }
-        const rows = group.map((control, at) => rowOf(control, [group[at - 1], group[at + 1]].filter(Boolean)))
-        const pairs = rows.flatMap((row, at) => [...textsOf(row).keys()].map((text) => ({ text, control: group[at] })))
-        const owners = Map.groupBy(pairs, ({ text }) => text)
-        for (const [at, row] of rows.entries()) {
-          // What all rows have tells none apart.
-          const texts = new Map([...textsOf(row)].filter(([text]) => owners.get(text).length < rows.length))
-          entries.set(group[at], { row, texts, owners })
+        const shown = alike.map((one) => one.checkVisibility())
+        // A row may hold its button once more, as for phones.
+        const isTwin = (at: number, by: number) => shown[at + by] !== shown[at] && shown[at + 2 * by] === shown[at]
+        const rows = alike.map((control, at) => {
+          const others = [-1, 1].map((by) => alike[at + (isTwin(at, by) ? 2 * by : by)])
+          return { control, row: rowOf(control, others.filter(Boolean)), isShown: shown[at] }
+        })
+        // The same list may stand once more behind another tab.
+        const lists = [...Map.groupBy(rows, (one) => one.isShown).values()]
+        for (const list of lists.every((one) => one[1]) ? lists : [rows]) {
+          const pairs = list.flatMap(({ control, row }) => [...textsOf(row).keys()].map((text) => ({ text, control })))
+          const owners = Map.groupBy(pairs, ({ text }) => text)
+          for (const { control, row } of list) {
+            // What all rows have tells none apart.
+            const texts = new Map([...textsOf(row)].filter(([text]) => owners.get(text).length < list.length))
+            entries.set(control, { row, texts, owners })
+          }
         }
       }
       return others
