@@ -73,6 +73,8 @@ const PAGES = {
     show([3, 5, 10])</script>`,
   '/picks': PICKS,
   '/opened': `${PICKS}<style>li + li button { display: none }</style><button>취소</button>`,
+  '/phones': `${PICKS}<script>
+    for (const { lastChild } of list.children) lastChild.before(Object.assign(lastChild.cloneNode(true), { hidden: true }))</script>`,
   '/queue': `<ul id="list">${'<li><i></i><b></b><button>호출</button>'.repeat(3)}</ul><script>
     const show = (first, texts) => texts.forEach((text, at) => {
       list.children[at].children[0].textContent = first + at + '번'
@@ -325,6 +327,13 @@ test.each([
     '고르기',
     [1002, 1003, 1004],
     'lock(true); setTimeout(() => { show([1005, 1002, 1003]); lock(false) }, 500)',
+  ],
+  [
+    'a number, where each has its button once more for phones',
+    '취소',
+    [1002, 1003, 1004],
+    'show([1005, 1002, 1003])',
+    '/phones',
   ],
   [
     'a number, where only the opened one has its buttons',

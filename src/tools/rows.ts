@@ -52,6 +52,7 @@ function createRows() {
   /** All that surrounds a control, but no other one of its kind. */
   const rowOf = (node: Element, others: Control[]): Element =>
     others.some((one) => node.parentElement.contains(one)) ? node : rowOf(node.parentElement, others)
+  const rowsOf = (all: Control[]) => new Map(all.map((one, at) => [one, rowOf(one, [all[at - 1], all[at + 1]])]))
 
   function textsOf(row: Element) {
     if (read.has(row)) return read.get(row)
@@ -89,11 +90,9 @@ function createRows() {
     const replaced = [...filled.values()]
     const gone = weigh(texts, (text) => !now.has(text) && !replaced.includes(text))
     if (!gone) return {}
-    let isSure = true
-    /** A small number that goes on in another row, as "3번", may belong to the place, unless all has left with it. */
+    /** A small number that goes on in another row, as "3번" in a queue, may stay while the next entry takes the place. */
     const isPlace = (text: string) =>
       /^\D*\d{1,3}\D*$/.test(text) &&
-      (now.has(text) || isSure) &&
       [-1, 1].some((by) => owners.has(text.replace(/\d+/, (it) => `${Number(it) + by}`.padStart(it.length, '0'))))
     const leftOf = (other: Entry, there = now) => weigh(other.texts, (text) => there.has(text) && !isPlace(text))
     if (owners.size === 0) {
@@ -107,7 +106,7 @@ function createRows() {
     // A new order may have all else in common with the one that was seen, such as its state.
     const own = [...texts.keys()].filter((text) => ownersOf(text).length === 1 && !replaced.includes(text))
     const kept = (own[0] ? own : [...texts.keys()]).filter((text) => now.has(text))
-    isSure = !kept.every(isPlace)
+    const isSure = !kept.every(isPlace)
     if (gone < 1 && isSure) return {}
     const left = leftOf(entry)
     const isAt = (place: Element, text: string) => place.isConnected && textsOf(place).has(text)
@@ -115,7 +114,8 @@ function createRows() {
     const moved = own.filter((text) => !now.has(text) && isAt(row.parentElement, text))
     const isOther =
       [...now.keys()].some((text) => ownersOf(text).some((one) => isRival(entries.get(one.control), text))) ||
-      (moved.length > 0 && [...row.parentElement.children].some((one) => leftOf(entry, textsOf(one)) > left))
+      (moved.length > 0 &&
+        (!isSure || [...row.parentElement.children].some((one) => leftOf(entry, textsOf(one)) > left)))
     const hasMoved = moved.some((text) => !isSure || texts.get(text) >= 1)
     // Next to a number of its place, running times can look like another entry each second.
     const mayPass = gone < 1 && kept[0] && refusedBefore.has(kindOf(control))
@@ -149,21 +149,20 @@ function createRows() {
           entries.set(kindOf(alike[0]), entry).set(alike[0], entry)
           continue
         }
-        const shown = alike.map((one) => one.checkVisibility())
-        // A row may hold its button once more, as for phones.
-        const isTwin = (at: number, by: number) => shown[at + by] !== shown[at] && shown[at + 2 * by] === shown[at]
-        const rows = alike.map((control, at) => {
-          const others = [-1, 1].map((by) => alike[at + (isTwin(at, by) ? 2 * by : by)])
-          return { control, row: rowOf(control, others.filter(Boolean)), isShown: shown[at] }
-        })
+        const narrow = rowsOf(alike)
+        const textsIn = (one: Control) => [...textsOf(narrow.get(one)).keys()]
         // The same list may stand once more behind another tab.
-        const lists = [...Map.groupBy(rows, (one) => one.isShown).values()]
-        for (const list of lists.every((one) => one[1]) ? lists : [rows]) {
-          const pairs = list.flatMap(({ control, row }) => [...textsOf(row).keys()].map((text) => ({ text, control })))
+        const lists = [...Map.groupBy(alike, (one) => one.checkVisibility()).values()]
+        for (const list of lists.every((one) => one[1]) ? lists : [alike]) {
+          const rows = rowsOf(list)
+          const counts = Map.groupBy(list.flatMap(textsIn), String)
+          // Of a row that holds its button once more, hidden, as for phones, only the whole tells it apart.
+          for (const one of list) if (textsIn(one).some((text) => !counts.get(text)[1])) rows.set(one, narrow.get(one))
+          const pairs = [...rows].flatMap(([control, row]) => [...textsOf(row)].map(([text]) => ({ text, control })))
           const owners = Map.groupBy(pairs, ({ text }) => text)
-          for (const { control, row } of list) {
+          for (const [control, row] of rows) {
             // What all rows have tells none apart.
-            const texts = new Map([...textsOf(row)].filter(([text]) => owners.get(text).length < list.length))
+            const texts = new Map([...textsOf(row)].filter(([text]) => owners.get(text).length < rows.size))
             entries.set(control, { row, texts, owners })
           }
         }
