@@ -140,7 +140,7 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
     if ([0, id].includes(writesIn)) related.emit('use')
     else setTimeout(() => isHeldUp() && noteLoad(before), 1_000)
   }
-  events.on('did-start-navigation', (to) => to.isMainFrame && noteLoad())
+  events.on('did-start-navigation', (to) => to.isMainFrame && !to.isSameDocument && noteLoad())
   events.on('before-input-event', (_event, { key, control, meta }) => {
     lastUseAt = performance.now()
     const isLetter = /^(.|Process)$/u.test(key) && !control && !meta
