@@ -74,7 +74,10 @@ const PAGES = {
   '/picks': PICKS,
   '/opened': `${PICKS}<style>li + li button { display: none }</style><button>취소</button>`,
   '/phones': `${PICKS}<script>
-    for (const { lastChild } of list.children) lastChild.before(Object.assign(lastChild.cloneNode(true), { hidden: true }))</script>`,
+    for (const [at, row] of [...list.children].entries()) {
+      row.lastChild.before(Object.assign(row.lastChild.cloneNode(true), { hidden: true }), document.createElement('span'))
+      row.children[4].append(at + 2 + '개', row.lastChild)
+    }</script>`,
   '/queue': `<ul id="list">${'<li><i></i><b></b><button>호출</button>'.repeat(3)}</ul><script>
     const show = (first, texts) => texts.forEach((text, at) => {
       list.children[at].children[0].textContent = first + at + '번'

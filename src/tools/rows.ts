@@ -149,15 +149,15 @@ function createRows() {
           entries.set(kindOf(alike[0]), entry).set(alike[0], entry)
           continue
         }
-        const narrow = rowsOf(alike)
-        const textsIn = (one: Control) => [...textsOf(narrow.get(one)).keys()]
+        const inner = rowsOf(alike)
+        const own = (one: Control) => [...textsOf(inner.get(one))].filter(([, weight]) => weight >= 1)
         // The same list may stand once more behind another tab.
         const lists = [...Map.groupBy(alike, (one) => one.checkVisibility()).values()]
         for (const list of lists.every((one) => one[1]) ? lists : [alike]) {
           const rows = rowsOf(list)
-          const counts = Map.groupBy(list.flatMap(textsIn), String)
+          const counts = Map.groupBy(list.flatMap(own), ([text]) => text)
           // Of a row that holds its button once more, hidden, as for phones, only the whole tells it apart.
-          for (const one of list) if (textsIn(one).some((text) => !counts.get(text)[1])) rows.set(one, narrow.get(one))
+          for (const one of list) if (own(one).some(([text]) => !counts.get(text)[1])) rows.set(one, inner.get(one))
           const pairs = [...rows].flatMap(([control, row]) => [...textsOf(row)].map(([text]) => ({ text, control })))
           const owners = Map.groupBy(pairs, ({ text }) => text)
           for (const [control, row] of rows) {
