@@ -114,8 +114,7 @@ function createRows() {
     const moved = own.filter((text) => !now.has(text) && isAt(row.parentElement, text))
     const isOther =
       [...now.keys()].some((text) => ownersOf(text).some((one) => isRival(entries.get(one.control), text))) ||
-      (moved.length > 0 &&
-        (!isSure || [...row.parentElement.children].some((one) => leftOf(entry, textsOf(one)) > left)))
+      (moved[0] && (!isSure || [...row.parentElement.children].some((one) => leftOf(entry, textsOf(one)) > left)))
     const hasMoved = moved.some((text) => !isSure || texts.get(text) >= 1)
     // Next to a number of its place, running times can look like another entry each second.
     const mayPass = gone < 1 && kept[0] && refusedBefore.has(kindOf(control))
@@ -151,13 +150,15 @@ function createRows() {
         }
         const inner = rowsOf(alike)
         const own = (one: Control) => [...textsOf(inner.get(one))].filter(([, weight]) => weight >= 1)
-        // The same list may stand once more behind another tab.
+        const counts = Map.groupBy(alike.flatMap(own), ([text]) => text)
+        // The same list may stand once more behind another tab, and a row may hold its button once more, as for phones.
         const lists = [...Map.groupBy(alike, (one) => one.checkVisibility()).values()]
         for (const list of lists.every((one) => one[1]) ? lists : [alike]) {
           const rows = rowsOf(list)
-          const counts = Map.groupBy(list.flatMap(own), ([text]) => text)
-          // Of a row that holds its button once more, hidden, as for phones, only the whole tells it apart.
-          for (const one of list) if (own(one).some(([text]) => !counts.get(text)[1])) rows.set(one, inner.get(one))
+          const holdsMore = (one: Control, at: number) =>
+            [-2, -1, 1, 2].filter((by) => rows.get(one)?.contains(alike[at + by]))[1]
+          for (const one of alike.filter(holdsMore))
+            if (own(one).some(([text]) => !counts.get(text)[1])) rows.set(one, inner.get(one))
           const pairs = [...rows].flatMap(([control, row]) => [...textsOf(row)].map(([text]) => ({ text, control })))
           const owners = Map.groupBy(pairs, ({ text }) => text)
           for (const [control, row] of rows) {

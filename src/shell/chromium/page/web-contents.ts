@@ -136,9 +136,8 @@ export function createWebContents(dependencies: WebContentsDependencies, prefere
   /** While she writes elsewhere, a load is not her doing. Once she has finished, what it holds up must not seem dead. */
   const noteLoad = async (before = navigation.documentId) => {
     await visibility.untilShown()
-    const isHeldUp = () => navigation.isLoadingMainFrame && navigation.documentId === before
     if ([0, id].includes(writesIn)) related.emit('use')
-    else setTimeout(() => isHeldUp() && noteLoad(before), 1_000)
+    else setTimeout(() => navigation.isLoadingMainFrame && navigation.documentId === before && noteLoad(before), 1_000)
   }
   events.on('did-start-navigation', (to) => to.isMainFrame && !to.isSameDocument && noteLoad())
   events.on('before-input-event', (_event, { key, control, meta }) => {
